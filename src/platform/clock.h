@@ -1,0 +1,23 @@
+// The system's clocks, in units of 100 nanoseconds.
+#pragma once
+
+#include <cstdint>
+
+namespace oxu::platform {
+
+inline constexpr std::uint64_t kTicksPerSecond = 10'000'000;
+
+// The time of day: ticks since 1601-01-01 00:00 UTC. Steps when the clock is set.
+std::uint64_t SystemTicks();
+
+// Ticks since an arbitrary start; never steps back.
+std::uint64_t MonotonicTicks();
+
+// How far local time is ahead of UTC at a moment, by the rules that hold in that year.
+struct ZoneOffset {
+  std::int32_t seconds = 0;  // positive east of UTC
+  bool daylight = false;
+};
+ZoneOffset LocalZoneOffset(std::int64_t unix_seconds);
+
+}  // namespace oxu::platform
