@@ -21,29 +21,29 @@ Error CurrentDirectory(std::u16string* path);
 // Goes through the names of a folder in the system's own order; "." and ".." are among them.
 class DirectoryReader {
  public:
-  struct Entry {
-    std::u16string name;
-    FileInformation information;  // all zero when the entry vanished meanwhile
-  };
-
   DirectoryReader() = default;
-  DirectoryReader(DirectoryReader&& other) noexcept
-      : directory_(std::exchange(other.directory_, nullptr)) {}
+  DirectoryReader(DirectoryReader&& other) noexcept { *this = std::move(other); }
   DirectoryReader& operator=(DirectoryReader&& other) noexcept {
     std::swap(directory_, other.directory_);
+    std::swap(entry_, other.entry_);
     return *this;
   }
   ~DirectoryReader() { Close(); }
 
+  // The folder that was read before is closed after the call, also when it fails.
   Error Open(std::u16string_view path);
   void Close();
   bool is_open() const { return directory_ != nullptr; }
 
-  // Stores the next entry and sets `more`; at the end `more` is false and the entry untouched.
-  Error Next(Entry* entry, bool* more);
+  // Stores the next name, or sets `more` to false at the end.
+  Error Next(std::u16string* name, bool* more);
+
+  // The facts of the entry that Next gave last, as GetFileInformation tells them.
+  Error GetInformation(FileInformation* information) const;
 
  private:
   void* directory_ = nullptr;
+  const char* entry_ = nullptr;
 };
 
 }  // namespace oxu::platform

@@ -37,4 +37,16 @@ Error RevertToProcess();
 // Whom the calling thread acts for; none when it is the process's own user.
 const std::optional<UserIdentity>& ImpersonatedUser();
 
+// For as long as it lives, the thread that made it acts for the process's own user.
+class ActAsProcess {
+ public:
+  ActAsProcess();
+  ActAsProcess(const ActAsProcess&) = delete;
+  ActAsProcess& operator=(const ActAsProcess&) = delete;
+  ~ActAsProcess();
+
+ private:
+  std::optional<UserIdentity> former_;
+};
+
 }  // namespace oxu::platform

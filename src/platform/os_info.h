@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/error.h"
-
 namespace oxu::platform {
 
 struct OsInfo {
@@ -17,7 +15,7 @@ struct OsInfo {
   std::string kernel;  // "6.1.0-18-amd64"
 };
 
-// Read on the first call and kept; the answer of that call is the answer of all.
-Error GetOsInfo(const OsInfo** info);
+// Read on the first call and kept. What the system doesn't tell stays empty.
+const OsInfo& GetOsInfo();
 
 }  // namespace oxu::platform
