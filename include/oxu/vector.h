@@ -327,6 +327,10 @@ struct ProcessHeap {
   void Deallocate(void* block) const noexcept { std::free(block); }
 };
 
+}  // namespace types
+
+using types::vector_t;
+
 // Sizing and reading a vector whose element type is only known by its descriptor. None of the
 // operations raises.
 struct IVectorAccess {
@@ -385,9 +389,5 @@ class VectorAccess final : public IVectorAccess {
  private:
   const StructureDescriptor* const* descriptor_;
 };
-
-}  // namespace types
-
-using types::vector_t;
 
 }  // namespace oxu
