@@ -8,13 +8,19 @@
 
 set(OXU_WARNINGS -Wall -Wextra -Wpedantic -Werror)
 
+# Sets `root` to an include folder in which this folder alone is found, as `path`.
+function(oxu_include_root target path root)
+  set(folder ${CMAKE_BINARY_DIR}/rooms/${target})
+  get_filename_component(parent ${folder}/${path} DIRECTORY)
+  file(MAKE_DIRECTORY ${parent})
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${folder}/${path} SYMBOLIC)
+  set(${root} ${folder} PARENT_SCOPE)
+endfunction()
+
 function(oxu_room target)
   cmake_parse_arguments(ROOM "" "" "USES" ${ARGN})
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
-  set(root ${CMAKE_BINARY_DIR}/rooms/${target})
-  get_filename_component(parent ${root}/${path} DIRECTORY)
-  file(MAKE_DIRECTORY ${parent})
-  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${root}/${path} SYMBOLIC)
+  oxu_include_root(${target} ${path} root)
 
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   if(sources)

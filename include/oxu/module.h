@@ -1,0 +1,20 @@
+// The three functions that liboxu.so exports. A host finds them with dlsym; see host/module.h.
+#pragma once
+
+#include <oxu/services.h>
+
+extern "C" {
+
+// Answers 0 when no object of the module is alive, else 1.
+int oxuCanUnloadModule();
+
+// Makes one object of a class. `*out` receives its only reference. eClassNotFound, with `*out`
+// untouched, for an id that is not in the creation table.
+oxu::result_t oxuCreateObject(oxu::clsid_t id, const oxu::ConstructionContext* context,
+                              oxu::IObject** out);
+
+// Gives the factory of a class, which makes its objects with services of `locator`.
+// eNotImplemented, with a null `*out`, for an id that no component knows.
+oxu::result_t oxuGetObjectFactory(oxu::IServiceLocator* locator, oxu::clsid_t id,
+                                  oxu::IObjectFactory** out);
+}

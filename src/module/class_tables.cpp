@@ -1,0 +1,79 @@
+#include "class_tables.h"
+
+namespace oxu {
+namespace {
+
+// A class whose component this build doesn't have.
+result_t Absent(IServiceLocator*, clsid_t, IObjectFactory**) { return eNotImplemented; }
+
+constexpr FactoryStep kFactorySteps[] = {
+    {FactoryStep::kEveryId, Absent},  // serialization
+    {FactoryStep::kEveryId, Absent},  // system services
+    {0x2839FB5E, Absent},             // proxies and stubs of the framework's own interfaces
+    {0x27C14243, Absent},             // root service locator
+    {FactoryStep::kEveryId, Absent},  // key-value storage
+    {0x6BBEA5CA, Absent},             // persistent queue on SQLite
+    {0x4C090AC5, Absent},             // file information extractor
+    {0xBC40D42B, Absent},             // stream hash
+    {0xCFE29D72, Absent},             // shared file accessor
+    {0x7E38CEC9, Absent},             // format recognizer
+    {FactoryStep::kEveryId, Absent},  // synchronous DNS client
+    {FactoryStep::kEveryId, Absent},  // DNS client factories
+    {0x2BCEB3A9, Absent},             // URL normalizer
+    {0xF092C894, Absent},             // forward DNS resolver
+    {0xE8E3BD9C, Absent},             // reverse lookuper
+    {FactoryStep::kEveryId, Absent},  // HTTP clients
+    {0x89A14D89, Absent},             // DNS cache service
+    {0x6C3802C3, Absent},             // static resolver factory
+    {0xD7EB7D14, Absent},             // secure transport logic
+    {FactoryStep::kEveryId, Absent},  // network services
+    {0xE9117943, Absent},             // WLAN information
+    {0xFE1BBCE7, Absent},             // WLAN information
+    {0x0C2AD33A, Absent},             // TLS session cache
+    {0x13950C5E, Absent},             // memory monitor
+    {0xF294E839, Absent},             // security principal provider
+    {0xF897565B, Absent},             // profile enumerator
+    {0xD8990A41, Absent},             // performance manager
+    {0x87FB2816, Absent},             // system information
+    {0x4371CD4B, Absent},             // drive information
+    {0xF374F01C, Absent},             // system drive information
+    {0xF8A6F064, Absent},             // packed-file IO
+    {0x3D9491CC, Absent},             // generated proxy and stub factory
+    {0xB25DC118, Absent},             // generated proxy and stub factory
+    {FactoryStep::kEveryId, Absent},  // legacy proxies
+    {0xB1E62722, Absent},             // legacy proxy factory
+    {0x5999BFCD, Absent},             // legacy proxy factory
+    {0x7A9F68A5, Absent},             // crypto provider
+    {0xCD270E61, Absent},             // data-protection cryptor
+};
+
+constexpr CreateObjectClass kCreateObjectClasses[] = {
+    {0xA24DD4B6, nullptr},  // descriptors of the error records
+    {0xE8A2813D, nullptr},  // empty interface factory
+    {0xF40BE3DE, nullptr},  // orix objects cache
+    {0xCA01541F, nullptr},  // rollback-information objects cache
+    {0x5B9352E5, nullptr},  // timer factory
+    {0x7E97CBD7, nullptr},  // synchronisation objects
+    {0xB685344B, nullptr},  // handle monitor
+    {0x6DD4FC44, nullptr},  // metrics registry
+    {0xB4949346, nullptr},  // memory cache manager
+    {0xB4A63A17, nullptr},  // block allocators
+    {0x313422C8, nullptr},  // file IO
+    {0xA8B8B2F5, nullptr},  // temporary IO
+    {0x769225D4, nullptr},  // MIME messages
+    {0xBCEB4377, nullptr},  // WLAN information
+    {0x13F7059B, nullptr},  // HTTP authorization
+    {0x618FA0F7, nullptr},  // network information provider
+    {0x04E8F95B, nullptr},  // network configuration change events
+    {0x665A8512, nullptr},  // network category subscriptions
+    {0xCD1CBBD3, nullptr},  // WLAN event subscriptions
+    {0xEA9DF730, nullptr},  // WLAN information provider proxy
+    {0x2CFF7440, nullptr},  // persistent queue
+};
+
+}  // namespace
+
+constinit const std::span<const FactoryStep> FactorySteps = kFactorySteps;
+constinit const std::span<const CreateObjectClass> CreateObjectClassTable = kCreateObjectClasses;
+
+}  // namespace oxu
