@@ -103,9 +103,9 @@ struct FieldEntry {
   std::uint32_t flags = kFieldTableEnd;
   std::uint32_t offset = 0;
   std::uint32_t size = 0;
-  const IFieldCodec* codec = nullptr;                  // stores and restores the value by itself
-  const IValueTransformator* transformator = nullptr;  // handed to storages with the value
-  const IVectorAccess* elements = nullptr;             // of a vector or an array
+  const IFieldCodec* codec = nullptr;            // stores and restores the value by itself
+  IValueTransformator* transformator = nullptr;  // handed to storages with the value
+  const IVectorAccess* elements = nullptr;       // of a vector or an array
   const FieldExtension* extension = nullptr;
 
   constexpr bool IsEnd() const { return flags == kFieldTableEnd; }
