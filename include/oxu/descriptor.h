@@ -141,4 +141,9 @@ struct StructureDescriptor {
   const RecordOperations* operations;
 };
 
+// RecordType<T>::kDescriptor is the descriptor of a type that OXU_RECORD declared, for headers that
+// oxu/record.h stands on. Other types have no definition of it.
+template <class T>
+struct RecordType;
+
 }  // namespace oxu
