@@ -211,19 +211,15 @@ constexpr void WriteText(typename Source::View text, typename Destination::Char*
   }
 }
 
-// Gives a string a new size and answers its text, whose new part is the caller's to write. A secure
-// string keeps nothing of its old text.
+// Gives a string a new size and answers its text, whose new part is the caller's to write.
 template <class String>
 auto* ResizeForWriting(String& text, std::size_t size) {
-  if constexpr (requires { text.prepare(size); }) {
-    return text.prepare(size);
-  } else if constexpr (requires { text.resize_uninitialized(size); }) {
+  if constexpr (requires { text.resize_uninitialized(size); }) {
     text.resize_uninitialized(size);
-    return text.data();
   } else {
     text.resize(size);
-    return text.data();
   }
+  return text.data();
 }
 
 // `make_room` answers where as many units as it is told may be written.
