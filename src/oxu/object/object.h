@@ -12,12 +12,12 @@
 // living objects need nothing more.
 #pragma once
 
-#include <oxu/exception.h>
+#include <oxu/get_interface.h>
 #include <oxu/implements.h>
 #include <oxu/services.h>
 #include <oxu/tracer.h>
 
-#include "oxu/object/live_objects.h"
+#include "oxu/census/live_objects.h"
 #include "oxu/trace/boundary.h"
 
 namespace oxu {

@@ -1,0 +1,98 @@
+#include "oxu/trace/boundary.h"
+
+#include <exception>
+#include <new>
+#include <stdexcept>
+#include <typeinfo>
+
+#include <oxu/exception.h>
+
+namespace oxu {
+namespace {
+
+struct Reading {
+  result_t code;
+  std::exception_ptr nested;
+};
+
+template <class Error>
+std::exception_ptr NestedIn(const Error& error) {
+  const auto* const outer = dynamic_cast<const std::nested_exception*>(&error);
+  return outer ? outer->nested_ptr() : nullptr;
+}
+
+result_t FailureOf(const exception& error) {
+  const result_t code = error.GetResultCode();
+  return Failed(code) ? code : eExceptionWithSuccess;
+}
+
+// Appends what the exception says to `line`, when there is one.
+Reading Read(const std::exception_ptr& error, TraceStream* line) {
+  const auto standard = [line](result_t code, const std::exception& caught) -> Reading {
+    if (line) *line << caught.what();
+    return {code, NestedIn(caught)};
+  };
+  try {
+    std::rethrow_exception(error);
+  } catch (const ResultCodeException& caught) {
+    if (line) *line << caught.GetLocationText();
+    return {FailureOf(caught), NestedIn(caught)};
+  } catch (const Exception& caught) {
+    if (line) *line << caught.GetLocationText();
+    return {eExceptionWithoutResult, NestedIn(caught)};
+  } catch (const exception& caught) {
+    return standard(FailureOf(caught), caught);
+  } catch (const std::bad_alloc& caught) {
+    return standard(eOutOfMemory, caught);
+  } catch (const std::bad_cast& caught) {
+    return standard(eBadCast, caught);
+  } catch (const std::length_error& caught) {
+    return standard(eInvalidSize, caught);
+  } catch (const std::out_of_range& caught) {
+    return standard(eOutOfRange, caught);
+  } catch (const std::invalid_argument& caught) {
+    return standard(eInvalidArgument, caught);
+  } catch (const std::exception& caught) {
+    return standard(eExceptionWithoutResult, caught);
+  } catch (const std::nested_exception& caught) {
+    if (line) *line << "unknown exception";
+    return {eUnknownException, caught.nested_ptr()};
+  } catch (...) {
+    if (line) *line << "unknown exception";
+    return {eUnknownException, nullptr};
+  }
+}
+
+void WriteLine(TracerRef tracer, const char* text, std::exception_ptr error) {
+  TraceRecord record;
+  if (!record.Begin(tracer, kTraceError)) return;
+  TraceStream line(record);
+  if (text) line << text << " ";
+  while (error) error = Read(error, &line).nested;
+  line.Commit();
+}
+
+}  // namespace
+
+result_t TraceCurrentException(TracerRef tracer, const char* text) {
+  const std::exception_ptr error = std::current_exception();
+  const result_t code = error ? Read(error, nullptr).code : eNoCurrentException;
+  try {
+    WriteLine(tracer, text, error);
+  } catch (const abi::__forced_unwind&) {
+    throw;
+  } catch (...) {
+    // The line is lost, the answer is not.
+  }
+  return code;
+}
+
+result_t TraceCurrentExceptionFor(IServiceLocator* locator, const char* text) {
+  ObjectPtr<ITracer> tracer;
+  if (locator) {
+    Guarded([&] { return GetInterface(locator, tracer); });
+  }
+  return TraceCurrentException(tracer, text);
+}
+
+}  // namespace oxu
