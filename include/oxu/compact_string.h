@@ -99,7 +99,14 @@ class basic_compact_string_t : public ReadableText<Char, basic_compact_string_t<
     return *this;
   }
   basic_compact_string_t& append(const Char* text, std::size_t length) {
-    return insert(size(), text, length);
+    const std::size_t old_size = size();
+    if (length > capacity() - old_size) {
+      Regrow(old_size, 0, text, length);
+    } else {
+      Traits::move(data() + old_size, text, length);
+      SetSize(old_size + length);
+    }
+    return *this;
   }
   basic_compact_string_t& append(View text) { return append(text.data(), text.size()); }
   void push_back(Char ch) { append(&ch, 1); }

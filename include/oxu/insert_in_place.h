@@ -10,8 +10,10 @@ namespace oxu {
 
 // Moves the elements from `gap` to `end` up by `count` and copies `source` into the gap. The source
 // may lie in the buffer itself, even across the gap.
+//
+// Not inlined: the compiler would warn of the path for an inner source where it sees an outer one.
 template <class T>
-void InsertInPlace(T* gap, T* end, const T* source, std::size_t count) {
+[[gnu::noinline]] void InsertInPlace(T* gap, T* end, const T* source, std::size_t count) {
   static_assert(std::is_trivially_copyable_v<T>);
   if (count == 0) return;
   // Of a source in the buffer, what stands before the gap stays, and the rest moves up.
