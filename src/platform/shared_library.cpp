@@ -71,7 +71,7 @@ Error FindLoadedLibrary(std::u16string_view name, void** handle) {
   return Find(native.c_str(), handle);
 }
 
-Error FindLoadedLibrary(const void* address, void** handle) {
+Error FindLibraryOf(const void* address, void** handle) {
   Dl_info where;
   link_map* map = nullptr;
   if (!dladdr1(address, &where, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP) || !map) {

@@ -41,6 +41,6 @@ class SharedLibrary {
 Error FindLoadedLibrary(std::u16string_view name, void** handle);
 
 // The library or program that an address lies in. kModuleNotFound when it lies in none.
-Error FindLoadedLibrary(const void* address, void** handle);
+Error FindLibraryOf(const void* address, void** handle);
 
 }  // namespace oxu::platform

@@ -26,7 +26,7 @@ void* SharedLibrary::GetSymbol(const char* name) const {
 
 std::uint32_t GetModuleHandleByAddress(const void* address, void** handle) {
   *handle = nullptr;
-  return address ? platform::FindLoadedLibrary(address, handle) : platform::kNoError;
+  return address ? platform::FindLibraryOf(address, handle) : platform::kNoError;
 }
 
 }  // namespace oxu

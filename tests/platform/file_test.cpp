@@ -1,0 +1,313 @@
+#include "platform/file.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <limits>
+#include <set>
+#include <thread>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "../temporary_folder.h"
+#include "platform/clock.h"
+#include "platform/directory.h"
+#include "platform/mapped_file.h"
+
+namespace oxu::platform {
+namespace {
+
+constexpr std::uint32_t kReadWrite = kAccessRead | kAccessWrite;
+
+class FileTest : public testing::Test {
+ protected:
+  TemporaryFolder folder;
+};
+
+TEST_F(FileTest, Dispositions) {
+  constexpr struct {
+    std::uint32_t disposition;
+    Error on_missing;
+    Error on_existing;
+    std::string_view content;  // of the existing file afterwards
+  } kCases[] = {
+      {kCreateAlways, kNoError, kNoError, ""},
+      {kCreateNew, kNoError, kAlreadyExists, "old"},
+      {kOpenAlways, kNoError, kNoError, "old"},
+      {kOpenExisting, kFileNotFound, kNoError, "old"},
+      {kTruncateExisting, kFileNotFound, kNoError, ""},
+      {6, kInvalidParameter, kInvalidParameter, "old"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.disposition);
+    const std::string missing = "missing" + std::to_string(c.disposition);
+    File file;
+    EXPECT_EQ(file.Open(folder.Name(missing), kReadWrite, c.disposition), c.on_missing);
+    EXPECT_EQ(file.is_open(), c.on_missing == kNoError);
+    EXPECT_EQ(std::filesystem::exists(folder.path() / missing), c.on_missing == kNoError);
+    EXPECT_EQ(file.Open(folder.Write("existing", "old"), kReadWrite, c.disposition), c.on_existing);
+    EXPECT_EQ(folder.Read("existing"), c.content);
+  }
+}
+
+TEST_F(FileTest, TellsMissingFilesFromMissingFolders) {
+  folder.Write("file", "");
+  const struct {
+    std::u16string path;
+    Error error;
+  } cases[] = {
+      {folder.Name("absent"), kFileNotFound},
+      {folder.Name("absent/file"), kPathNotFound},
+      {folder.Name("file/below"), kPathNotFound},
+      {folder.Name("."), kAccessDenied},
+      {u"absent in the current folder", kFileNotFound},
+      {u"", kPathNotFound},
+      {folder.Name(std::string(300, 'n')), kInvalidName},
+  };
+  for (const auto& [path, error] : cases) {
+    File file;
+    EXPECT_EQ(file.Open(path, kAccessRead | kShareAll, kOpenExisting), error);
+  }
+  File directory;
+  EXPECT_EQ(directory.Open(folder.Name("."), kAccessRead, kOpenExisting, kOptionBackupSemantics),
+            kNoError);
+}
+
+TEST_F(FileTest, ShareModes) {
+  constexpr std::uint32_t kSharesReading = kShareRead;
+  constexpr std::uint32_t kSharesBoth = kShareRead | kShareWrite;
+  constexpr struct {
+    std::uint32_t first;
+    std::uint32_t second;
+    Error error;
+  } kCases[] = {
+      {kAccessRead | kSharesReading, kAccessRead | kSharesReading, kNoError},
+      {kAccessRead | kSharesReading, kReadWrite | kSharesReading, kSharingViolation},
+      {kReadWrite | kSharesReading, kReadWrite | kSharesReading, kSharingViolation},
+      {kReadWrite | kSharesReading, kAccessRead | kSharesReading, kSharingViolation},
+      {kReadWrite | kSharesReading, kAccessRead | kSharesBoth, kNoError},
+      {kReadWrite | kSharesBoth, kReadWrite | kSharesBoth, kNoError},
+      {kAccessRead, kAccessRead | kSharesReading, kSharingViolation},
+      {kReadWrite, 0, kNoError},  // only to ask for facts
+  };
+  const std::u16string path = folder.Write("file", "kept");
+  for (const auto& [first, second, error] : kCases) {
+    SCOPED_TRACE(testing::Message() << std::hex << first << " then " << second);
+    File holder;
+    File comer;
+    ASSERT_EQ(holder.Open(path, first, kOpenExisting), kNoError);
+    EXPECT_EQ(comer.Open(path, second, kOpenExisting), error);
+    EXPECT_EQ(holder.Close(), kNoError);
+    EXPECT_EQ(comer.Open(path, second, kOpenExisting), kNoError);
+  }
+}
+
+TEST_F(FileTest, RefusedOpenDoesNotEmptyTheFile) {
+  const std::u16string path = folder.Write("file", "kept");
+  File holder;
+  ASSERT_EQ(holder.Open(path, kReadWrite | kShareRead, kOpenExisting), kNoError);
+  for (const std::uint32_t disposition : {kCreateAlways, kTruncateExisting}) {
+    File comer;
+    EXPECT_EQ(comer.Open(path, kReadWrite | kShareRead, disposition), kSharingViolation);
+  }
+  EXPECT_EQ(folder.Read("file"), "kept");
+}
+
+// Whoever holds a lock file holds the one that has the name, not one that was deleted meanwhile.
+TEST_F(FileTest, ExclusiveHoldersExcludeEachOther) {
+  const std::u16string path = folder.Name("lock");
+  std::atomic<int> holders = 0;
+  std::atomic<int> rounds = 0;
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+        while (rounds < 2000) {
+          File file;
+          if (file.Open(path, kReadWrite, kOpenAlways) != kNoError) continue;
+          EXPECT_EQ(++holders, 1);
+          ++rounds;
+          --holders;
+          EXPECT_EQ(DeleteFile(path), kNoError);
+        }
+      });
+    }
+  }
+}
+
+TEST_F(FileTest, ReadsAndWrites) {
+  File file;
+  ASSERT_EQ(file.Open(folder.Name("file"), kReadWrite, kCreateNew), kNoError);
+  std::size_t count = 0;
+  std::uint64_t position = 0;
+  char buffer[16] = "";
+  EXPECT_EQ(file.Write("0123456789", 10, &count), kNoError);
+  EXPECT_EQ(count, 10u);
+  EXPECT_EQ(file.WriteAt(12, "xy", 2, &count), kNoError);
+  EXPECT_EQ(file.Seek(-4, File::kCurrent, &position), kNoError);
+  EXPECT_EQ(position, 6u);
+  EXPECT_EQ(file.ReadAt(11, buffer, sizeof buffer, &count), kNoError);
+  EXPECT_EQ(std::string_view(buffer, count), std::string_view("\0xy", 3));
+  EXPECT_EQ(file.Read(buffer, 4, &count), kNoError);
+  EXPECT_EQ(std::string_view(buffer, count), "6789");
+
+  EXPECT_EQ(file.SetSize(3), kNoError);
+  EXPECT_EQ(file.Seek(0, File::kCurrent, &position), kNoError);
+  EXPECT_EQ(position, 10u);
+  EXPECT_EQ(file.Read(buffer, 4, &count), kNoError);
+  EXPECT_EQ(count, 0u);
+  std::uint64_t size = 0;
+  EXPECT_EQ(file.GetSize(&size), kNoError);
+  EXPECT_EQ(size, 3u);
+  EXPECT_EQ(file.Flush(), kNoError);
+}
+
+TEST_F(FileTest, RefusesWhatTheFileIsNotOpenFor) {
+  const std::u16string path = folder.Write("file", "abc");
+  std::size_t count;
+  char buffer[1];
+  File file;
+  ASSERT_EQ(file.Open(path, kAccessRead | kShareAll, kOpenExisting), kNoError);
+  EXPECT_EQ(file.Write("x", 1, &count), kAccessDenied);
+  EXPECT_EQ(file.SetSize(0), kAccessDenied);
+  ASSERT_EQ(file.Open(path, kAccessWrite | kShareAll, kOpenExisting), kNoError);
+  EXPECT_EQ(file.Read(buffer, 1, &count), kAccessDenied);
+  EXPECT_EQ(file.Seek(-1, File::kBegin, nullptr), kInvalidParameter);
+  EXPECT_EQ(file.SetSize(std::numeric_limits<std::uint64_t>::max()), kInvalidParameter);
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(file.Read(buffer, 1, &count), kInvalidHandle);
+  EXPECT_EQ(file.Close(), kNoError);
+}
+
+TEST_F(FileTest, RangeLocksHoldBetweenFilesOfOneProcess) {
+  const std::u16string path = folder.Write("file", "0123456789");
+  constexpr std::uint32_t kAccess = kReadWrite | kShareAll;
+  File a;
+  File b;
+  ASSERT_EQ(a.Open(path, kAccess, kOpenExisting), kNoError);
+  ASSERT_EQ(b.Open(path, kAccess, kOpenExisting), kNoError);
+  using enum File::Lock;
+  EXPECT_EQ(a.LockRange(0, 5, kExclusive, false), kNoError);
+  EXPECT_EQ(b.LockRange(4, 1, kShared, false), kLockViolation);
+  EXPECT_EQ(b.LockRange(5, 0, kExclusive, false), kNoError);
+  EXPECT_EQ(a.LockRange(1'000'000, 1, kShared, false), kLockViolation);
+  EXPECT_EQ(a.UnlockRange(0, 5), kNoError);
+  EXPECT_EQ(b.LockRange(4, 1, kShared, true), kNoError);
+  EXPECT_EQ(a.LockRange(4, 1, kShared, true), kNoError);
+}
+
+TEST_F(FileTest, OpenNeverHangsOnAPipe) {
+  ASSERT_EQ(mkfifo((folder.path() / "pipe").c_str(), 0600), 0);
+  File file;
+  EXPECT_EQ(file.Open(folder.Name("pipe"), kAccessRead | kShareAll, kOpenExisting), kNoError);
+}
+
+TEST_F(FileTest, CreatedFilesAreTheOwnersAlone) {
+  File file;
+  struct stat status;
+  ASSERT_EQ(file.Open(folder.Name("file"), kReadWrite, kCreateNew), kNoError);
+  fstat(file.descriptor(), &status);
+  EXPECT_EQ(status.st_mode & 07777, 0600u);
+  ASSERT_EQ(file.Open(folder.Name("constant"), kReadWrite, kCreateNew, kOptionReadOnly), kNoError);
+  fstat(file.descriptor(), &status);
+  EXPECT_EQ(status.st_mode & 07777, 0400u);
+}
+
+TEST_F(FileTest, FactsOfFilesFoldersAndLinks) {
+  folder.Write("file", "12345");
+  std::filesystem::create_directory(folder.path() / "folder");
+  std::filesystem::create_symlink("file", folder.path() / "to_file");
+  std::filesystem::create_symlink("folder", folder.path() / "to_folder");
+  std::filesystem::create_symlink("absent", folder.path() / "to_nothing");
+  constexpr struct {
+    std::string_view name;
+    std::uint32_t attributes;
+  } kCases[] = {
+      {"file", kAttributeNormal},
+      {"folder", kAttributeDirectory},
+      {"to_file", kAttributeReparsePoint},
+      {"to_folder", kAttributeDirectory | kAttributeReparsePoint},
+      {"to_nothing", kAttributeReparsePoint},
+  };
+  FileInformation information;
+  for (const auto& [name, attributes] : kCases) {
+    EXPECT_EQ(GetFileInformation(folder.Name(name), &information), kNoError);
+    EXPECT_EQ(information.attributes, attributes) << name;
+  }
+  EXPECT_EQ(GetFileInformation(folder.Name("to_file"), &information), kNoError);
+  EXPECT_EQ(information.size, 5u);
+  EXPECT_NEAR(static_cast<double>(information.last_write_time), static_cast<double>(SystemTicks()),
+              60.0 * kTicksPerSecond);
+}
+
+TEST_F(FileTest, RenameKeepsOrReplaces) {
+  const std::u16string from = folder.Write("new", "new");
+  const std::u16string to = folder.Write("old", "old");
+  EXPECT_EQ(RenameFile(from, to, Existing::kKeep), kAlreadyExists);
+  EXPECT_EQ(folder.Read("old"), "old");
+  EXPECT_EQ(RenameFile(from, to, Existing::kReplace), kNoError);
+  EXPECT_EQ(folder.Read("old"), "new");
+  EXPECT_EQ(RenameFile(from, to, Existing::kReplace), kFileNotFound);
+  EXPECT_EQ(RenameFile(to, folder.Name("absent/x"), Existing::kReplace), kPathNotFound);
+  EXPECT_EQ(RenameFile(to, from, Existing::kKeep), kNoError);
+  EXPECT_EQ(folder.Read("new"), "new");
+}
+
+TEST_F(FileTest, DeletesFilesButNoFolders) {
+  const std::u16string path = folder.Write("file", "");
+  EXPECT_EQ(DeleteFile(path), kNoError);
+  EXPECT_EQ(DeleteFile(path), kFileNotFound);
+  EXPECT_EQ(DeleteFile(folder.Name(".")), kAccessDenied);
+}
+
+TEST_F(FileTest, FoldersAndTheirEntries) {
+  const std::u16string path = folder.Name("dir");
+  EXPECT_EQ(CreateDirectory(folder.Name("absent/dir")), kPathNotFound);
+  EXPECT_EQ(CreateDirectory(path), kNoError);
+  EXPECT_EQ(CreateDirectory(path), kAlreadyExists);
+  folder.Write("dir/a\\b", "four");
+
+  DirectoryReader reader;
+  std::set<std::u16string> names;
+  ASSERT_EQ(reader.Open(path), kNoError);
+  std::u16string name;
+  for (bool more = true; reader.Next(&name, &more) == kNoError && more;) {
+    names.insert(name);
+    FileInformation information;
+    EXPECT_EQ(reader.GetInformation(&information), kNoError);
+    EXPECT_EQ(information.size == 4, name.size() == 3);
+  }
+  EXPECT_EQ(names, (std::set<std::u16string>{u".", u"..",
+                                             u"a\xDC5C"
+                                             u"b"}));
+
+  EXPECT_EQ(RemoveDirectory(path), kDirectoryNotEmpty);
+  EXPECT_EQ(DeleteFile(path + u"/a\xDC5C"
+                              u"b"),
+            kNoError);
+  EXPECT_EQ(RemoveDirectory(path), kNoError);
+  EXPECT_EQ(reader.Open(path), kFileNotFound);
+}
+
+TEST_F(FileTest, MappedFileOutlivesTheFile) {
+  MappedFile mapped;
+  {
+    File file;
+    ASSERT_EQ(file.Open(folder.Write("file", "abc"), kReadWrite, kOpenExisting), kNoError);
+    ASSERT_EQ(mapped.Map(file, MappedFile::Mode::kReadWrite), kNoError);
+  }
+  ASSERT_EQ(mapped.bytes().size(), 3u);
+  mapped.bytes()[1] = std::byte{'-'};
+  EXPECT_EQ(mapped.Flush(), kNoError);
+  EXPECT_EQ(folder.Read("file"), "a-c");
+
+  File empty;
+  ASSERT_EQ(empty.Open(folder.Name("empty"), kReadWrite, kCreateNew), kNoError);
+  EXPECT_EQ(mapped.Map(empty, MappedFile::Mode::kRead), kNoError);
+  EXPECT_TRUE(mapped.bytes().empty());
+}
+
+}  // namespace
+}  // namespace oxu::platform

@@ -1,0 +1,192 @@
+// The services of the system that take no more than a case or two each.
+#include <dlfcn.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <ctime>
+
+#include <gtest/gtest.h>
+
+#include "../temporary_folder.h"
+#include "platform/call_stack.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/identity.h"
+#include "platform/os_info.h"
+#include "platform/random.h"
+#include "platform/shared_library.h"
+#include "platform/thread.h"
+#include "platform/unrecoverable_error.h"
+
+namespace oxu::platform {
+namespace {
+
+TEST(Clock, SystemTicksCountFrom1601) {
+  constexpr std::uint64_t kUnixEpoch = 116'444'736'000'000'000;
+  const auto before = static_cast<std::uint64_t>(time(nullptr));
+  const std::uint64_t seconds = (SystemTicks() - kUnixEpoch) / kTicksPerSecond;
+  EXPECT_GE(seconds, before);
+  EXPECT_LE(seconds, before + 10);
+}
+
+TEST(Clock, ZoneOffsetFollowsTheRulesOfTheDay) {
+  LocalZoneOffset(0);  // reads the zone
+  const char* const former = getenv("TZ");
+  const std::string saved = former ? former : "";
+  setenv("TZ", "STD3DST,M10.3.0/0,M2.3.0/0", 1);  // summer from October to February
+  tzset();
+  constexpr std::int64_t kJanuary = 1'547'553'600;
+  constexpr std::int64_t kJuly = 1'563'192'000;
+  EXPECT_EQ(LocalZoneOffset(kJanuary).seconds, -2 * 3600);
+  EXPECT_TRUE(LocalZoneOffset(kJanuary).daylight);
+  EXPECT_EQ(LocalZoneOffset(kJuly).seconds, -3 * 3600);
+  EXPECT_FALSE(LocalZoneOffset(kJuly).daylight);
+  former ? setenv("TZ", saved.c_str(), 1) : unsetenv("TZ");
+  tzset();
+}
+
+TEST(SharedLibrary, TellsWhyALibraryCannotBeLoaded) {
+  const TemporaryFolder folder;
+  SharedLibrary library;
+  std::string reason;
+  EXPECT_EQ(library.Open(u"libabsent_for_sure.so", &reason), kModuleNotFound);
+  EXPECT_NE(reason.find("libabsent_for_sure.so"), reason.npos);
+  EXPECT_EQ(library.Open(u"", &reason), kModuleNotFound);
+  EXPECT_EQ(library.Open(folder.Write("text.so", "no library")), kBadImageFormat);
+  EXPECT_EQ(library.Open(folder.Write("other.so",
+                                      "\x7F"
+                                      "ELF" +
+                                          std::string(100, '\1'))),
+            kBadImageFormat);
+  EXPECT_FALSE(library.is_open());
+  EXPECT_EQ(library.Symbol("cos"), nullptr);
+
+  ASSERT_EQ(library.Open(u"libm.so.6"), kNoError);
+  EXPECT_NE(library.Symbol("cos"), nullptr);
+  EXPECT_EQ(library.Symbol("absent_for_sure"), nullptr);
+}
+
+TEST(FindLoadedLibrary, ByNameAndByAddress) {
+  void* by_name = nullptr;
+  void* by_address = nullptr;
+  EXPECT_EQ(FindLoadedLibrary(u"libc.so.6", &by_name), kNoError);
+  EXPECT_EQ(FindLibraryOf(dlsym(by_name, "getenv"), &by_address), kNoError);
+  EXPECT_EQ(by_name, by_address);
+
+  static const int here = 0;
+  EXPECT_EQ(FindLoadedLibrary(u"", &by_name), kNoError);
+  EXPECT_EQ(FindLibraryOf(&here, &by_address), kNoError);
+  EXPECT_EQ(by_name, by_address);
+
+  int on_the_stack = 0;
+  EXPECT_EQ(FindLibraryOf(&on_the_stack, &by_address), kModuleNotFound);
+  EXPECT_EQ(FindLoadedLibrary(u"libabsent_for_sure.so", &by_name), kModuleNotFound);
+}
+
+[[gnu::noinline]] std::size_t Capture(std::span<std::uint64_t> frames, std::size_t skip) {
+  const std::size_t count = CaptureCallStack(frames, skip);
+  asm volatile("");  // no tail call
+  return count;
+}
+
+TEST(CallStack, BeginsWithTheCallerAndNamesItsModule) {
+  std::array<std::uint64_t, 4> all{};
+  std::array<std::uint64_t, 3> skipped{};
+  for (int i = 0; i < 2; ++i) {
+    // From one place, so that both have the same callers.
+    i == 0 ? Capture(all, 0) : Capture(skipped, 1);
+  }
+  EXPECT_NE(all[0], skipped[0]);
+  EXPECT_EQ(all[2], skipped[1]);
+
+  ModuleRecord module;
+  ASSERT_TRUE(FindModule(all[0], &module));
+  EXPECT_EQ(module.name, "platform_test");
+  EXPECT_GE(all[0], module.base);
+  EXPECT_LT(all[0] - module.base, module.size);
+  EXPECT_FALSE(FindModule(1, &module));
+}
+
+TEST(CallStack, BuildIdIsTheOneThatToolsShow) {
+  static const int here = 0;
+  ModuleRecord module;
+  ASSERT_TRUE(FindModule(reinterpret_cast<std::uint64_t>(&here), &module));
+  const std::string command = "readelf -n /proc/" + std::to_string(getpid()) + "/exe";
+  FILE* const output = popen(command.c_str(), "r");
+  std::string text(10'000, '\0');
+  text.resize(fread(text.data(), 1, text.size(), output));
+  pclose(output);
+  std::transform(text.begin(), text.end(), text.begin(), toupper);
+  ASSERT_GE(module.id.size(), 16u);
+  EXPECT_NE(text.find(module.id + "\n"), text.npos);
+}
+
+TEST(Random, FillsEveryByte) {
+  std::array<unsigned char, 1000> bytes{};
+  std::array<bool, 1000> changed{};
+  for (int round = 0; round < 10; ++round) {
+    RandomBytes(bytes.data(), bytes.size());
+    for (std::size_t i = 0; i < bytes.size(); ++i) changed[i] = changed[i] || bytes[i] != 0;
+  }
+  EXPECT_TRUE(std::all_of(changed.begin(), changed.end(), [](bool is) { return is; }));
+  SecureWipe(bytes.data(), bytes.size());
+  EXPECT_EQ(std::count(bytes.begin(), bytes.end(), 0), 1000);
+}
+
+TEST(OsInfo, NamesSystemAndKernel) {
+  EXPECT_FALSE(GetOsInfo().name.empty());
+  EXPECT_FALSE(GetOsInfo().kernel.empty());
+}
+
+TEST(UnrecoverableError, EndsTheProcessUnlessTheHookObjects) {
+  EXPECT_DEATH(SignalUnrecoverableError(0x42849FD0, "the end"), "0x42849fd0: the end");
+  const auto former = SetUnrecoverableErrorHook([](std::uint32_t, const char*) { return true; });
+  SignalUnrecoverableError(1, "not yet");
+  SetUnrecoverableErrorHook(former);
+}
+
+class ImpersonationTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "Only root can act for others";
+    chmod(folder.path().c_str(), 0755);
+  }
+  void TearDown() override { EXPECT_EQ(RevertToProcess(), kNoError); }
+
+  Error OpenSecret() const {
+    File file;
+    return file.Open(secret, kAccessRead | kShareAll, kOpenExisting);
+  }
+
+  static constexpr uid_t kNobody = 65534;
+  const UserIdentity nobody{kNobody, kNobody, {kNobody}};
+  TemporaryFolder folder;
+  const std::u16string secret = folder.Write("secret", "");
+};
+
+TEST_F(ImpersonationTest, BindsTheThreadAndNoOther) {
+  chmod((folder.path() / "secret").c_str(), 0600);
+  ASSERT_EQ(ImpersonateUser(nobody), kNoError);
+  EXPECT_EQ(ImpersonatedUser(), nobody);
+  EXPECT_EQ(OpenSecret(), kAccessDenied);
+  {
+    const ActAsProcess scope;
+    EXPECT_FALSE(ImpersonatedUser());
+    EXPECT_EQ(OpenSecret(), kNoError);
+  }
+  EXPECT_EQ(OpenSecret(), kAccessDenied);
+
+  Thread thread;
+  ASSERT_EQ(thread.Start([&] { EXPECT_EQ(OpenSecret(), kNoError); }), kNoError);
+  thread.Join();
+  EXPECT_EQ(OpenSecret(), kAccessDenied);
+
+  EXPECT_EQ(RevertToProcess(), kNoError);
+  EXPECT_EQ(OpenSecret(), kNoError);
+}
+
+}  // namespace
+}  // namespace oxu::platform

@@ -1,0 +1,42 @@
+// A folder of its own for one test, removed with all that is in it.
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <string_view>
+
+#include <gtest/gtest.h>
+
+class TemporaryFolder {
+ public:
+  TemporaryFolder() {
+    std::string name = (std::filesystem::temp_directory_path() / "oxu_test_XXXXXX").string();
+    if (!mkdtemp(name.data())) ADD_FAILURE() << "No folder " << name;
+    path_ = name;
+  }
+  TemporaryFolder(const TemporaryFolder&) = delete;
+  ~TemporaryFolder() {
+    std::error_code ignored;
+    std::filesystem::remove_all(path_, ignored);
+  }
+
+  const std::filesystem::path& path() const { return path_; }
+
+  // The name of something in the folder, as the framework takes it.
+  std::u16string Name(std::string_view name) const { return (path_ / name).u16string(); }
+
+  std::u16string Write(std::string_view name, std::string_view content) const {
+    std::ofstream(path_ / name, std::ios::binary) << content;
+    return Name(name);
+  }
+  std::string Read(std::string_view name) const {
+    std::ostringstream content;
+    content << std::ifstream(path_ / name, std::ios::binary).rdbuf();
+    return content.str();
+  }
+
+ private:
+  std::filesystem::path path_;
+};
