@@ -93,7 +93,7 @@ class ErrorDetail {
   string_t BuildText(SourcePosition at) const;
 
   const string_t message_;
-  const ErrorStack stack_;
+  const ErrorStack stack_{};
 
   mutable std::mutex lock_;  // guards what follows
   std::vector<ErrorProperty> properties_;
