@@ -3,18 +3,20 @@
 
 #include <oxu/services.h>
 
+#define OXU_EXPORT __attribute__((visibility("default")))
+
 extern "C" {
 
 // Answers 0 when no object of the module is alive, else 1.
-int oxuCanUnloadModule();
+OXU_EXPORT int oxuCanUnloadModule();
 
 // Makes one object of a class. `*out` receives its only reference. eClassNotFound, with `*out`
 // untouched, for an id that is not in the creation table.
-oxu::result_t oxuCreateObject(oxu::clsid_t id, const oxu::ConstructionContext* context,
-                              oxu::IObject** out);
+OXU_EXPORT oxu::result_t oxuCreateObject(oxu::clsid_t id, const oxu::ConstructionContext* context,
+                                         oxu::IObject** out);
 
 // Gives the factory of a class, which makes its objects with services of `locator`.
 // eNotImplemented, with a null `*out`, for an id that no component knows.
-oxu::result_t oxuGetObjectFactory(oxu::IServiceLocator* locator, oxu::clsid_t id,
-                                  oxu::IObjectFactory** out);
+OXU_EXPORT oxu::result_t oxuGetObjectFactory(oxu::IServiceLocator* locator, oxu::clsid_t id,
+                                             oxu::IObjectFactory** out);
 }

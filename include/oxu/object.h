@@ -101,8 +101,8 @@ class ObjectPtr {
   T* object_ = nullptr;
 };
 
-template <class T>
-result_t QueryInterface(IObject* object, ObjectPtr<T>& out) {
+template <class T, class Object>
+result_t QueryInterface(Object* object, ObjectPtr<T>& out) {
   return object->QueryInterface(T::Id, out.RefVoid());
 }
 

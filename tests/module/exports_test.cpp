@@ -1,0 +1,31 @@
+#include <gtest/gtest.h>
+
+#include "host/module.h"
+#include "host/service_locator.h"
+
+namespace oxu {
+namespace {
+
+class ExportsTest : public testing::Test {
+ protected:
+  void TearDown() override { EXPECT_TRUE(module_.CanUnload()); }
+
+  host::Services services_;
+  host::Module module_{OXU_MODULE_PATH};
+};
+
+TEST_F(ExportsTest, UnknownClassesAreRefused) {
+  for (const clsid_t id : {0u, 0x12345678u, 0xBAD1BAD1u}) {
+    ObjectPtr<IObjectFactory> factory;
+    EXPECT_EQ(module_.GetObjectFactory(services_.locator.get(), id, factory), eNotImplemented);
+    EXPECT_FALSE(factory);
+
+    ConstructionContext context;
+    context.locator = services_.locator.get();
+    ObjectPtr<IObject> object;
+    EXPECT_EQ(module_.CreateObject(id, context, object), eClassNotFound);
+  }
+}
+
+}  // namespace
+}  // namespace oxu
