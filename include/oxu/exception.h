@@ -133,10 +133,13 @@ class Exception : public exception {
   wstring_t GetLocationText() const noexcept;
 
  protected:
-  Exception(string_view_t narrow, SourcePosition at) : exception(narrow, at) {}
-  Exception(string_view_t narrow, OsError error, SourcePosition at)
-      : exception(narrow, error, at) {}
-  explicit Exception(SourcePosition at) noexcept : exception(at) {}
+  // A message for oxu::exception, and none of its own.
+  struct Narrow {
+    string_view_t text;
+  };
+  Exception(Narrow message, SourcePosition at) : exception(message.text, at) {}
+  Exception(Narrow message, OsError error, SourcePosition at)
+      : exception(message.text, error, at) {}
 
  private:
   wstring_t message_;
@@ -177,12 +180,12 @@ class ResultCodeException : public ExceptionBase<ResultCodeException, Exception>
   // With the narrow text of the failed expression, and so with a call stack, but no wide message.
   ResultCodeException(string_view_t expression, result_t result,
                       SourcePosition at = SourcePosition::Here())
-      : ExceptionBase(expression, at) {
+      : ExceptionBase(Narrow{expression}, at) {
     SetResult(result);
   }
   ResultCodeException(string_view_t expression, OsError error,
                       SourcePosition at = SourcePosition::Here())
-      : ExceptionBase(expression, error, at) {}
+      : ExceptionBase(Narrow{expression}, error, at) {}
 
   // The message, and the code with its text.
   wstring_t GetDescription() const override;

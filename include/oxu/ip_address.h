@@ -251,15 +251,13 @@ ip_text_t IpNetworkToString(const ip_network_t& network);
 
 }  // namespace network
 
-// Any stream that writes text writes addresses, endpoints and networks.
-template <class Stream>
-requires requires(Stream& stream, std::string_view text) { stream << text; }
+// Any stream that writes text writes addresses and endpoints.
+template <TextStream Stream>
 Stream& operator<<(Stream& stream, const ip_t& address) {
   stream << std::string_view(network::IpAddressToString(address));
   return stream;
 }
-template <class Stream>
-requires requires(Stream& stream, std::string_view text) { stream << text; }
+template <TextStream Stream>
 Stream& operator<<(Stream& stream, const ip_endpoint_t& endpoint) {
   stream << std::string_view(network::IpEndpointToString(endpoint));
   return stream;

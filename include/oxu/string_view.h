@@ -32,6 +32,10 @@ concept HoldsText = requires(const T& text) {
 template <class T, class Char>
 concept TextOf = HoldsText<T, Char> || std::is_convertible_v<const T&, const Char*>;
 
+// Where values write themselves as narrow text with <<: standard streams and trace lines.
+template <class Stream>
+concept TextStream = std::same_as<typename Stream::char_type, char>;
+
 template <class Char>
 class basic_string_view_t;
 
@@ -121,7 +125,7 @@ class ReadableText {
   }
   template <TextOf<Char> Other>
   friend constexpr std::strong_ordering operator<=>(const Self& a, const Other& b) {
-    return a.compare(View(b)) <=> 0;
+    return StandardView(a) <=> StandardView(View(b));
   }
 
  private:

@@ -63,13 +63,12 @@ Reading Read(const std::exception_ptr& error, TraceStream* line) {
   }
 }
 
-void WriteLine(TracerRef tracer, const char* text, std::exception_ptr error) {
-  TraceRecord record;
-  if (!record.Begin(tracer, kTraceError)) return;
-  TraceStream line(record);
-  if (text) line << text << " ";
-  while (error) error = Read(error, &line).nested;
-  line.Commit();
+void WriteChain(TracerRef tracer, const char* text, std::exception_ptr error) {
+  Trace trace(tracer, kTraceError);
+  TraceStream* const line = trace.stream();
+  if (!line) return;
+  if (text) *line << text << " ";
+  while (error) error = Read(error, line).nested;
 }
 
 }  // namespace
@@ -78,11 +77,11 @@ result_t TraceCurrentException(TracerRef tracer, const char* text) {
   const std::exception_ptr error = std::current_exception();
   const result_t code = error ? Read(error, nullptr).code : eNoCurrentException;
   try {
-    WriteLine(tracer, text, error);
+    WriteChain(tracer, text, error);
   } catch (const abi::__forced_unwind&) {
     throw;
   } catch (...) {
-    // The line is lost, the answer is not.
+    // That only shortens the line.
   }
   return code;
 }

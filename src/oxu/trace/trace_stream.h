@@ -28,7 +28,8 @@ namespace oxu {
 class TracerRef {
  public:
   TracerRef(ITracer* tracer) : tracer_(tracer) {}
-  TracerRef(const ObjectPtr<ITracer>& tracer) : tracer_(tracer.get()) {}
+  template <std::derived_from<ITracer> Tracer>
+  TracerRef(const ObjectPtr<Tracer>& tracer) : tracer_(tracer.get()) {}
 
   ITracer* get() const { return tracer_; }
 
@@ -69,9 +70,11 @@ struct TraceRecord : TraceBuffer {
 // Builds the text of one live record. When the tracer refuses a longer line, what it has so far is
 // lost.
 //
-// Other types bring their own operator<<, best one for any stream that takes text.
+// Other types bring their own operator<<, best one for any TextStream.
 class TraceStream {
  public:
+  using char_type = char;
+
   explicit TraceStream(TraceRecord& record) : record_(record) {}
   TraceStream(const TraceStream&) = delete;
   TraceStream& operator=(const TraceStream&) = delete;
@@ -168,7 +171,14 @@ class TraceStream {
   bool scientific_ = false;
 };
 
-// One line, in one statement.
+// One line. It is committed when the Trace dies, at the end of the statement that writes it:
+//
+//   Trace(tracer, kTraceInfo) << "Found " << count << " servers";
+//
+// or of the block, for lines that take more than one statement:
+//
+//   Trace line(tracer, kTraceDetail);
+//   if (TraceStream* stream = line.stream()) { ... }
 class Trace {
  public:
   Trace(TracerRef tracer, std::uint32_t level) {
@@ -180,13 +190,12 @@ class Trace {
     if (stream_) stream_->Commit();
   }
 
+  // Null when nobody wants the line.
+  TraceStream* stream() { return stream_ ? &*stream_ : nullptr; }
+
   template <class T>
   Trace&& operator<<(const T& value) && {
     if (stream_) *stream_ << value;
-    return std::move(*this);
-  }
-  Trace&& operator<<(std::ios_base& (*manipulator)(std::ios_base&)) && {
-    if (stream_) *stream_ << manipulator;
     return std::move(*this);
   }
 
