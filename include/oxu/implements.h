@@ -54,10 +54,27 @@ class Implements : public First, public Others... {
   }
 };
 
+// The same for objects that null `*out` when they lack the interface.
+template <class... Interfaces>
+class ImplementsNulling : public Implements<Interfaces...> {
+ public:
+  result_t QueryInterface(iid_t id, void** out) override {
+    const result_t result = Implements<Interfaces...>::QueryInterface(id, out);
+    if (Failed(result)) *out = nullptr;
+    return result;
+  }
+
+ protected:
+  ~ImplementsNulling() = default;
+};
+
 struct NoCensus {};
 
 // A T with its reference count, in memory of a given allocator. Census is a type whose lifetime is
 // the object's, whatever way the object's construction ends: the module counts its objects with it.
+//
+// A class that can't be destroyed on every thread declares a static OnLastRelease(object, destroy),
+// which sees to it that `destroy(object)` is called once.
 template <class T, class Census = NoCensus>
 class Counted final : private Census, public T {
  public:
@@ -79,14 +96,23 @@ class Counted final : private Census, public T {
   std::uint32_t Release() override {
     const std::uint32_t left = references_.fetch_sub(1) - 1;
     if (left == 0) {
-      const Allocator memory = std::move(memory_);
-      this->~Counted();
-      memory.Deallocate(this);
+      if constexpr (requires { T::OnLastRelease(this, &Destroy); }) {
+        T::OnLastRelease(this, &Destroy);
+      } else {
+        Destroy(this);
+      }
     }
     return left;
   }
 
  private:
+  static void Destroy(void* object) {
+    auto* self = static_cast<Counted*>(object);
+    const Allocator memory = std::move(self->memory_);
+    self->~Counted();
+    memory.Deallocate(self);
+  }
+
   template <class... Arguments>
   explicit Counted(const Allocator& memory, Arguments&&... arguments)
       : T(std::forward<Arguments>(arguments)...), memory_(memory) {}
