@@ -80,6 +80,7 @@ TEST(TraceStream, WritesEachKindOfValue) {
        [](auto& s) {
          s << guid_t{{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 255}};
        }},
+      {"1601-01-01T00:00:00.000Z", [](auto& s) { s << datetime_t{0}; }},
       {"1.2.3.4", [](auto& s) { s << ip_t(ipv4_t{0x01020304}); }},
   };
   for (const WrittenCase& expected : cases) {
