@@ -19,6 +19,7 @@
 #include <utility>
 
 #include <oxu/basic_string.h>
+#include <oxu/coded_types.h>
 #include <oxu/descriptor.h>
 #include <oxu/object.h>
 #include <oxu/optional.h>
@@ -46,7 +47,7 @@ enum class Opcode : std::uint8_t {
   kUnknown = 0xFF,
 };
 
-enum class PrimitiveCode : std::uint8_t {
+enum class PrimitiveCode : std::uint32_t {
   kNothing = 0,
   kChar = 1,
   kWideChar = 2,
@@ -171,6 +172,7 @@ class MetaInfoReader {
   constexpr MetaTypeNode ReadTypeNode(const void* types) {
     const std::uint8_t flags = ReadByte();
     const std::uint32_t size = ReadVarUInt();
+    whole_ = whole_ && !rest_.empty();
     return MetaTypeNode(types, size, flags, std::exchange(rest_, Block()));
   }
   constexpr TypeField ReadField(const void* types) {
@@ -262,42 +264,25 @@ struct StructureField {
 
 // The machinery.
 
-template <PrimitiveCode Code, std::uint8_t Flags = kNodeIsTrivial>
-struct PrimitiveOf {
-  static constexpr PrimitiveCode kCode = Code;
-  static constexpr std::uint8_t kFlags = Flags;
-};
-
-// Types that are no primitives have no definition of it.
-template <class T>
-struct Primitive;
-// clang-format off
-template <> struct Primitive<char> : PrimitiveOf<PrimitiveCode::kChar> {};
-template <> struct Primitive<char16_t> : PrimitiveOf<PrimitiveCode::kWideChar> {};
-template <> struct Primitive<char32_t> : PrimitiveOf<PrimitiveCode::kChar32> {};
-template <> struct Primitive<string_view_t> : PrimitiveOf<PrimitiveCode::kTextView> {};
-template <> struct Primitive<wstring_view_t> : PrimitiveOf<PrimitiveCode::kWideTextView> {};
-template <> struct Primitive<basic_string_view_t<char32_t>> : PrimitiveOf<PrimitiveCode::kText32View> {};
-template <> struct Primitive<string_t> : PrimitiveOf<PrimitiveCode::kString, 0> {};
-template <> struct Primitive<wstring_t> : PrimitiveOf<PrimitiveCode::kWideString, 0> {};
-template <> struct Primitive<basic_string_t<char32_t>> : PrimitiveOf<PrimitiveCode::kString32, 0> {};
-template <> struct Primitive<std::int8_t> : PrimitiveOf<PrimitiveCode::kInt8> {};
-template <> struct Primitive<std::uint8_t> : PrimitiveOf<PrimitiveCode::kUint8> {};
-template <> struct Primitive<std::int16_t> : PrimitiveOf<PrimitiveCode::kInt16> {};
-template <> struct Primitive<std::uint16_t> : PrimitiveOf<PrimitiveCode::kUint16> {};
-template <> struct Primitive<std::int32_t> : PrimitiveOf<PrimitiveCode::kInt32> {};
-template <> struct Primitive<std::uint32_t> : PrimitiveOf<PrimitiveCode::kUint32> {};
-template <> struct Primitive<std::int64_t> : PrimitiveOf<PrimitiveCode::kInt64> {};
-template <> struct Primitive<std::uint64_t> : PrimitiveOf<PrimitiveCode::kUint64> {};
-template <> struct Primitive<any_t> : PrimitiveOf<PrimitiveCode::kAny, kNodeIsMovable> {};
-template <> struct Primitive<bool> : PrimitiveOf<PrimitiveCode::kBool> {};
-template <> struct Primitive<double> : PrimitiveOf<PrimitiveCode::kDouble> {};
-// clang-format on
+using Primitives = CodedTypes<
+    CodedType<PrimitiveCode::kChar, char>, CodedType<PrimitiveCode::kWideChar, char16_t>,
+    CodedType<PrimitiveCode::kChar32, char32_t>, CodedType<PrimitiveCode::kTextView, string_view_t>,
+    CodedType<PrimitiveCode::kWideTextView, wstring_view_t>,
+    CodedType<PrimitiveCode::kText32View, basic_string_view_t<char32_t>>,
+    CodedType<PrimitiveCode::kString, string_t>, CodedType<PrimitiveCode::kWideString, wstring_t>,
+    CodedType<PrimitiveCode::kString32, basic_string_t<char32_t>>,
+    CodedType<PrimitiveCode::kInt8, std::int8_t>, CodedType<PrimitiveCode::kUint8, std::uint8_t>,
+    CodedType<PrimitiveCode::kInt16, std::int16_t>,
+    CodedType<PrimitiveCode::kUint16, std::uint16_t>,
+    CodedType<PrimitiveCode::kInt32, std::int32_t>,
+    CodedType<PrimitiveCode::kUint32, std::uint32_t>,
+    CodedType<PrimitiveCode::kInt64, std::int64_t>,
+    CodedType<PrimitiveCode::kUint64, std::uint64_t>, CodedType<PrimitiveCode::kAny, any_t>,
+    CodedType<PrimitiveCode::kBool, bool>, CodedType<PrimitiveCode::kDouble, double>,
+    CodedType<PrimitiveCode::kBytes16, std::array<std::uint8_t, 16>>>;
 
 template <class T>
-concept IsPrimitive = requires {
-  Primitive<T>::kCode;
-};
+concept IsPrimitive = Primitives::kHas<T>;
 template <class T>
 concept IsRecord = requires {
   RecordType<T>::kDescriptor;
@@ -364,10 +349,12 @@ struct TypeWriter;
 
 template <IsPrimitive T>
 struct TypeWriter<T> {
-  static constexpr std::uint8_t kFlags = Primitive<T>::kFlags;
+  static constexpr std::uint8_t kFlags = std::is_same_v<T, any_t>          ? kNodeIsMovable
+                                         : std::is_trivially_copyable_v<T> ? kNodeIsTrivial
+                                                                           : 0;
   static constexpr void Write(ProgramWriter& out) {
     out.Write(Opcode::kPrimitive);
-    out.Write(static_cast<std::uint8_t>(Primitive<T>::kCode));
+    out.Write(static_cast<std::uint8_t>(Primitives::kCodeOf<T>));
   }
 };
 

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -34,7 +35,7 @@ requires(IsPrimitive<T> || IsRecord<T>) inline constexpr std::uint32_t kTypeCode
   if constexpr (IsRecord<T>) {
     return RecordType<T>::kDescriptor->serid;
   } else {
-    return static_cast<std::uint32_t>(Primitive<T>::kCode);
+    return static_cast<std::uint32_t>(Primitives::kCodeOf<T>);
   }
 }();
 
@@ -92,6 +93,9 @@ class any_t {
   void* storage_ = nullptr;
   std::uint32_t type_code_ = 0;
 };
+
+// The node of a primitive by its code; null for an unknown code.
+const MetaTypeNode* FindPrimitiveNode(std::uint32_t code);
 
 // The machinery.
 
@@ -159,25 +163,17 @@ void BuildFields(const TypeShape& shape, void* value, Build build) {
   }
 }
 
-// Calls visit with the type of a primitive that is more than its bytes.
-template <class Visit>
-bool VisitClass(PrimitiveCode code, Visit visit) {
-  switch (code) {
-    case PrimitiveCode::kString:
-      visit(std::type_identity<string_t>());
-      return true;
-    case PrimitiveCode::kWideString:
-      visit(std::type_identity<wstring_t>());
-      return true;
-    case PrimitiveCode::kString32:
-      visit(std::type_identity<basic_string_t<char32_t>>());
-      return true;
-    case PrimitiveCode::kAny:
-      visit(std::type_identity<any_t>());
-      return true;
-    default:
-      return false;
-  }
+// Calls visit with the type of a primitive, if that is more than its bytes.
+template <class Visitor>
+bool VisitClass(PrimitiveCode code, Visitor visit) {
+  bool is_class = false;
+  Primitives::Visit(code, [&]<class T>(std::type_identity<T> type) {
+    if constexpr (!std::is_trivially_copyable_v<T>) {
+      is_class = true;
+      visit(type);
+    }
+  });
+  return is_class;
 }
 
 inline void ConstructDefault(const TypeShape& shape, void* value) {
@@ -342,6 +338,14 @@ inline void DestroyRange(const MetaTypeNode& node, void* first, void* last) noex
 }
 inline void Destroy(const MetaTypeNode& node, void* value) noexcept {
   DestroyRange(node, value, detail::At(value, node.size()));
+}
+
+inline const MetaTypeNode* FindPrimitiveNode(std::uint32_t code) {
+  static constexpr MetaTypeNode kNothing;
+  const MetaTypeNode* node = code == 0 ? &kNothing : nullptr;
+  Primitives::Visit(PrimitiveCode{code},
+                    [&]<class T>(std::type_identity<T>) { node = &kNodeOf<T>; });
+  return node;
 }
 
 inline any_t::any_t(std::uint32_t type_code, const MetaTypeNode& node, const void* source) {

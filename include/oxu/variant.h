@@ -8,7 +8,6 @@
 // It converts nothing: a value is read as the type that it was stored as.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -19,6 +18,7 @@
 
 #include <oxu/any.h>
 #include <oxu/basic_string.h>
+#include <oxu/coded_types.h>
 #include <oxu/datetime.h>
 #include <oxu/object.h>
 #include <oxu/range.h>
@@ -51,50 +51,19 @@ enum VariantTag : std::uint32_t {
   kVariantReference = 0x4000,  // with one of the above: a pointer to a value of that type
 };
 
-template <VariantTag Tag, class T>
-struct VariantAlternative {
-  static constexpr VariantTag kTag = Tag;
-  using Type = T;
-};
-
-template <class... Alternatives>
-struct VariantAlternatives {
-  template <class T>
-  static constexpr bool kHas = (std::is_same_v<T, typename Alternatives::Type> || ...);
-
-  template <class T>
-  static constexpr std::uint32_t kTagOf =
-      ((std::is_same_v<T, typename Alternatives::Type> ? Alternatives::kTag : 0u) + ...);
-
-  static constexpr std::size_t kSize = std::max({sizeof(typename Alternatives::Type)...});
-
-  // Calls visit(std::type_identity<T>) for the type of a tag; false for an unknown tag.
-  template <class Visit>
-  static constexpr bool VisitType(std::uint32_t tag, Visit visit) {
-    return ((tag == Alternatives::kTag &&
-             (visit(std::type_identity<typename Alternatives::Type>()), true)) ||
-            ...);
-  }
-};
-
 // What a variant can hold. The bytes of a range belong to someone else; one that a reader is to
 // fill must have been made of bytes that can be written.
-using VariantTypes = VariantAlternatives<
-    VariantAlternative<kVariantEmpty, std::monostate>,
-    VariantAlternative<kVariantNull, std::nullptr_t>, VariantAlternative<kVariantBool, bool>,
-    VariantAlternative<kVariantInt8, std::int8_t>, VariantAlternative<kVariantInt16, std::int16_t>,
-    VariantAlternative<kVariantInt32, std::int32_t>,
-    VariantAlternative<kVariantInt64, std::int64_t>,
-    VariantAlternative<kVariantUint8, std::uint8_t>,
-    VariantAlternative<kVariantUint16, std::uint16_t>,
-    VariantAlternative<kVariantUint32, std::uint32_t>,
-    VariantAlternative<kVariantUint64, std::uint64_t>, VariantAlternative<kVariantDouble, double>,
-    VariantAlternative<kVariantDateTime, datetime_t>,
-    VariantAlternative<kVariantInterface, ObjectPtr<IObject>>,
-    VariantAlternative<kVariantString, string_t>, VariantAlternative<kVariantWideString, wstring_t>,
-    VariantAlternative<kVariantByteRange, range_t<const std::uint8_t*>>,
-    VariantAlternative<kVariantRecord, anyptr_t>,
-    VariantAlternative<kVariantByteVector, vector_t<std::uint8_t>>>;
+using VariantTypes = CodedTypes<
+    CodedType<kVariantEmpty, std::monostate>, CodedType<kVariantNull, std::nullptr_t>,
+    CodedType<kVariantBool, bool>, CodedType<kVariantInt8, std::int8_t>,
+    CodedType<kVariantInt16, std::int16_t>, CodedType<kVariantInt32, std::int32_t>,
+    CodedType<kVariantInt64, std::int64_t>, CodedType<kVariantUint8, std::uint8_t>,
+    CodedType<kVariantUint16, std::uint16_t>, CodedType<kVariantUint32, std::uint32_t>,
+    CodedType<kVariantUint64, std::uint64_t>, CodedType<kVariantDouble, double>,
+    CodedType<kVariantDateTime, datetime_t>, CodedType<kVariantInterface, ObjectPtr<IObject>>,
+    CodedType<kVariantString, string_t>, CodedType<kVariantWideString, wstring_t>,
+    CodedType<kVariantByteRange, range_t<const std::uint8_t*>>, CodedType<kVariantRecord, anyptr_t>,
+    CodedType<kVariantByteVector, vector_t<std::uint8_t>>>;
 
 template <class T>
 concept InVariant = VariantTypes::kHas<T>;
@@ -105,7 +74,7 @@ class variant_t {
   template <class T>
   requires InVariant<std::remove_cvref_t<T>> variant_t(T&& value) {
     using Value = std::remove_cvref_t<T>;
-    Build<Value>(VariantTypes::kTagOf<Value>, std::forward<T>(value));
+    Build<Value>(VariantTypes::kCodeOf<Value>, std::forward<T>(value));
   }
   variant_t(const variant_t& other) {
     VisitRoom(other.tag_,
@@ -124,7 +93,7 @@ class variant_t {
   template <InVariant T>
   static variant_t Reference(const T& value) {
     variant_t reference;
-    reference.AssignTyped(&value, VariantTypes::kTagOf<T> | kVariantReference);
+    reference.AssignTyped(&value, VariantTypes::kCodeOf<T> | kVariantReference);
     return reference;
   }
 
@@ -133,7 +102,7 @@ class variant_t {
   template <class T>
   requires InVariant<std::remove_cvref_t<T>> variant_t& operator=(T&& value) {
     using Value = std::remove_cvref_t<T>;
-    Assign<Value>(VariantTypes::kTagOf<Value>, std::forward<T>(value));
+    Assign<Value>(VariantTypes::kCodeOf<Value>, std::forward<T>(value));
     return *this;
   }
   variant_t& operator=(const variant_t& other) {
@@ -180,17 +149,17 @@ class variant_t {
   // Null when the value is of another type.
   template <InVariant T>
   T* get_if() {
-    return value_tag() == VariantTypes::kTagOf<T> ? static_cast<T*>(data()) : nullptr;
+    return value_tag() == VariantTypes::kCodeOf<T> ? static_cast<T*>(data()) : nullptr;
   }
   template <InVariant T>
   const T* get_if() const {
-    return value_tag() == VariantTypes::kTagOf<T> ? static_cast<const T*>(data()) : nullptr;
+    return value_tag() == VariantTypes::kCodeOf<T> ? static_cast<const T*>(data()) : nullptr;
   }
 
   // Calls visit with the value as its own type.
   template <class Visitor>
   void Visit(Visitor&& visit) const {
-    VariantTypes::VisitType(value_tag(), [&]<class T>(std::type_identity<T>) {
+    VariantTypes::Visit(value_tag(), [&]<class T>(std::type_identity<T>) {
       visit(*static_cast<const T*>(data()));
     });
   }
@@ -201,10 +170,10 @@ class variant_t {
   template <class Visitor>
   static void VisitRoom(std::uint32_t tag, Visitor visit) {
     if (tag & kVariantReference) {
-      VariantTypes::VisitType(tag & ~std::uint32_t{kVariantReference},
-                              [&](auto) { visit(std::type_identity<const void*>()); });
+      VariantTypes::Visit(tag & ~std::uint32_t{kVariantReference},
+                          [&](auto) { visit(std::type_identity<const void*>()); });
     } else {
-      VariantTypes::VisitType(tag, visit);
+      VariantTypes::Visit(tag, visit);
     }
   }
 
@@ -240,7 +209,7 @@ class variant_t {
   }
 
   std::uint32_t tag_ = kVariantEmpty;
-  alignas(std::uint64_t) std::byte room_[VariantTypes::kSize];
+  alignas(std::uint64_t) std::byte room_[VariantTypes::LargestSize()];
 };
 
 }  // namespace types
