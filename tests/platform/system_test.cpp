@@ -86,21 +86,12 @@ TEST(FindLoadedLibrary, ByNameAndByAddress) {
   EXPECT_EQ(FindLoadedLibrary(u"libabsent_for_sure.so", &by_name), kModuleNotFound);
 }
 
-[[gnu::noinline]] std::size_t Capture(std::span<std::uint64_t> frames, std::size_t skip) {
-  const std::size_t count = CaptureCallStack(frames, skip);
-  asm volatile("");  // no tail call
-  return count;
-}
-
 TEST(CallStack, BeginsWithTheCallerAndNamesItsModule) {
   std::array<std::uint64_t, 4> all{};
-  std::array<std::uint64_t, 3> skipped{};
-  for (int i = 0; i < 2; ++i) {
-    // From one place, so that both have the same callers.
-    i == 0 ? Capture(all, 0) : Capture(skipped, 1);
-  }
-  EXPECT_NE(all[0], skipped[0]);
-  EXPECT_EQ(all[2], skipped[1]);
+  std::array<std::uint64_t, 3> callers{};
+  EXPECT_EQ(CaptureCallStack(all), 4u);
+  EXPECT_EQ(CaptureCallStack(callers, 1), 3u);
+  EXPECT_TRUE(std::equal(callers.begin(), callers.end(), all.begin() + 1));
 
   ModuleRecord module;
   ASSERT_TRUE(FindModule(all[0], &module));
