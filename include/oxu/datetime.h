@@ -5,8 +5,13 @@
 #pragma once
 
 #include <compare>
+#include <concepts>
 #include <cstdint>
+#include <iterator>
 #include <optional>
+#include <string_view>
+
+#include <oxu/fixed_string.h>
 
 namespace oxu {
 
@@ -136,5 +141,87 @@ constexpr std::optional<datetime_t> JoinTime(const SystemTime& fields) {
                     fields.second * kSecond + fields.millisecond * kMillisecond};
 }
 
+// Holds any fields, also those that are out of their range.
+using TimeText = fixed_string_t<47>;
+
+namespace detail {
+
+constexpr void AppendNumber(TimeText& text, std::uint64_t number, int width) {
+  char digits[20];
+  char* first = std::end(digits);
+  do {
+    *--first = static_cast<char>('0' + number % 10);
+    number /= 10;
+  } while (number != 0 || std::end(digits) - first < width);
+  text.append(std::string_view(first, std::end(digits) - first));
+}
+
+}  // namespace detail
+
+// 2024-01-31 23:59:59.999, with another separator between day and hour if need be.
+constexpr TimeText ToText(const SystemTime& fields, char separator = ' ') {
+  const struct {
+    std::uint16_t number;
+    int width;
+    char before;
+  } kParts[] = {{fields.month, 2, '-'},  {fields.day, 2, '-'},    {fields.hour, 2, separator},
+                {fields.minute, 2, ':'}, {fields.second, 2, ':'}, {fields.millisecond, 3, '.'}};
+  TimeText text;
+  detail::AppendNumber(text, fields.year, 4);
+  for (const auto& part : kParts) {
+    text.append(part.before);
+    detail::AppendNumber(text, part.number, part.width);
+  }
+  return text;
+}
+
+// 2024-01-31T23:59:59.999+01:00, or with "Z" for UTC.
+constexpr TimeText ToText(const CalendarTime& time) {
+  const CalendarFields& fields = time.fields;
+  TimeText text = ToText({.year = fields.year,
+                          .month = static_cast<std::uint16_t>(fields.month + 1),
+                          .day = fields.day,
+                          .hour = fields.hour,
+                          .minute = fields.minute,
+                          .second = fields.second,
+                          .millisecond = fields.millisecond},
+                         'T');
+  if (time.zone_offset == 0) {
+    text.append('Z');
+    return text;
+  }
+  const bool west = time.zone_offset < 0;
+  const std::uint64_t bits = static_cast<std::uint64_t>(time.zone_offset);
+  const std::uint64_t minutes = (west ? 0 - bits : bits) / kMinute;
+  text.append(west ? '-' : '+');
+  detail::AppendNumber(text, minutes / 60 % 24, 2);
+  text.append(':');
+  detail::AppendNumber(text, minutes % 60, 2);
+  return text;
+}
+
+// In UTC. A time that the calendar does not reach is written as its number of ticks.
+constexpr TimeText ToText(datetime_t time) {
+  TimeText text;
+  if (!time.IsValid()) {
+    text.append("InvalidDateTime");
+  } else if (const std::optional<SystemTime> fields = SplitTime(time)) {
+    text = ToText(*fields, 'T');
+    text.append('Z');
+  } else {
+    detail::AppendNumber(text, time.ticks, 1);
+  }
+  return text;
+}
+
 }  // namespace datetime
+
+// Any stream that writes text writes times.
+template <class Stream, class Time>
+requires std::same_as<Time, datetime_t> || std::same_as<Time, CalendarTime> Stream& operator<<(
+    Stream& stream, const Time& time) {
+  stream << std::string_view(datetime::ToText(time));
+  return stream;
+}
+
 }  // namespace oxu
