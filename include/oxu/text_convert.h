@@ -343,11 +343,12 @@ inline string_t ToUtf8(wstring_view_t text) {
 template <class Source, class Destination>
 class ConvertingIterator {
  public:
-  using iterator_category = std::forward_iterator_tag;
+  using iterator_concept = std::forward_iterator_tag;
+  using iterator_category = std::input_iterator_tag;
   using value_type = typename Destination::Char;
   using difference_type = std::ptrdiff_t;
-  using pointer = const value_type*;
-  using reference = const value_type&;
+  using pointer = void;
+  using reference = value_type;
 
   constexpr ConvertingIterator() = default;
   constexpr ConvertingIterator(const typename Source::Char* at, const typename Source::Char* end)
@@ -355,7 +356,7 @@ class ConvertingIterator {
     Load();
   }
 
-  constexpr reference operator*() const { return units_[index_]; }
+  constexpr value_type operator*() const { return units_[index_]; }
 
   constexpr ConvertingIterator& operator++() {
     if (++index_ == count_) {
