@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <new>
 #include <stdexcept>
 #include <string>
@@ -54,7 +55,7 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
   explicit basic_string_t(const Allocator& allocator) noexcept : allocator_(allocator) {}
 
   basic_string_t(const Char* text, const Allocator& allocator = {}) : allocator_(allocator) {
-    Build(text, Traits::length(text));
+    Build(text, View(text).size());
   }
   basic_string_t(const Char* text, std::size_t length, const Allocator& allocator = {})
       : allocator_(allocator) {
@@ -94,7 +95,11 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
   }
 
   basic_string_t(const basic_string_t& source) : allocator_(source.allocator_) {
-    Build(source.data_, source.size_);
+    if (source.data_ == source.inline_) {
+      CopyInline(source);
+    } else {
+      Build(source.data_, source.size_);
+    }
   }
   // The source is left empty, with its allocator.
   basic_string_t(basic_string_t&& source) noexcept : allocator_(source.allocator_) {
@@ -112,7 +117,7 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
   basic_string_t& operator=(basic_string_t&& source) noexcept {
     if (this == &source) return *this;
     FreeStorage();
-    allocator_ = source.allocator_;
+    if (allocator_ != source.allocator_) allocator_ = source.allocator_;
     TakeStorage(source);
     return *this;
   }
@@ -144,12 +149,14 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
   basic_string_t& assign(const Char* text, std::size_t length) {
     if (length == 0) {
       clear();
-      return *this;
+    } else if (length <= capacity_) {
+      Traits::move(data_, text, length);
+      SetSize(length);
+    } else {
+      pending_free_t old;
+      resize_extra_at(&old, length - size_, 0, size_);
+      Traits::copy(data_, text, length);
     }
-    pending_free_t old;
-    resize_for_assign(length, &old);
-    Traits::move(data_, text, length);
-    data_[length] = Char();
     return *this;
   }
   basic_string_t& assign(const Char* first, const Char* last) {
@@ -173,11 +180,14 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
   }
 
   basic_string_t& append(const Char* text, std::size_t length) {
-    if (length == 0) return *this;
-    pending_free_t old;
-    reserve_extra(&old, length);
-    Traits::move(data_ + size_, text, length);
-    SetSize(size_ + length);
+    if (length == 1) {
+      push_back(*text);
+    } else if (length > capacity_ - size_) {
+      AppendGrowing(text, length);
+    } else if (length != 0) {
+      Traits::move(data_ + size_, text, length);
+      SetSize(size_ + length);
+    }
     return *this;
   }
   basic_string_t& append(const Char* first, const Char* last) {
@@ -193,8 +203,9 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
   }
   void push_back(Char ch) {
     if (size_ == capacity_) reserve_extra(nullptr, 1);
-    data_[size_] = ch;
-    data_[++size_] = Char();
+    Char* const end = data_ + size_++;
+    end[0] = ch;
+    end[1] = Char();
   }
   void pop_back() { SetSize(size_ - 1); }
 
@@ -320,13 +331,12 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
     SetSize(length);
   }
 
-  // Cutting leaves the terminator to the caller, who may yet have to read what it would overwrite.
-  void resize_for_assign(std::size_t size, pending_free_t* pending) {
-    if (size > size_) {
-      resize_extra_at(pending, size - size_, 0, size_);
-    } else {
-      size_ = static_cast<std::uint32_t>(size);
-    }
+  // Frees the old storage last, since the text may lie there.
+  void AppendGrowing(const Char* text, std::size_t length) {
+    pending_free_t old;
+    reserve_extra(&old, length);
+    Traits::copy(data_ + size_, text, length);
+    SetSize(size_ + length);
   }
 
   void SetSize(std::size_t size) {
@@ -359,14 +369,18 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
     capacity_ = static_cast<std::uint32_t>(capacity);
   }
 
+  void CopyInline(const basic_string_t& source) {
+    size_ = source.size_;
+    std::memcpy(inline_, source.inline_, sizeof(inline_));
+  }
   // Storage held before is forgotten, not freed.
   void TakeStorage(basic_string_t& source) {
-    size_ = source.size_;
     if (source.HasBlock()) {
+      size_ = source.size_;
       data_ = source.data_;
       capacity_ = source.capacity_;
     } else {
-      std::copy_n(source.inline_, kInlineCapacity + 1, inline_);
+      CopyInline(source);
       data_ = inline_;
       capacity_ = kInlineCapacity;
     }

@@ -10,6 +10,7 @@
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -73,8 +74,8 @@ class ReadableText {
 
   // -1, 0 or 1.
   constexpr int compare(View other) const {
-    const int difference = standard().compare(other);
-    return (difference > 0) - (difference < 0);
+    const std::strong_ordering order = self() <=> other;
+    return (order > 0) - (order < 0);
   }
   constexpr int compare(const Char* text, std::size_t length) const {
     return compare(View(text, length));
@@ -125,7 +126,17 @@ class ReadableText {
   }
   template <TextOf<Char> Other>
   friend constexpr std::strong_ordering operator<=>(const Self& a, const Other& b) {
-    return StandardView(a) <=> StandardView(View(b));
+    StandardView left(a), right = View(b);
+    if constexpr (sizeof(Char) > 1) {
+      // The standard comparison goes unit by unit; pass over what is equal in greater steps.
+      constexpr std::size_t kStep = 32 / sizeof(Char);
+      while (!std::is_constant_evaluated() && std::min(left.size(), right.size()) >= kStep &&
+             std::memcmp(left.data(), right.data(), 32) == 0) {
+        left.remove_prefix(kStep);
+        right.remove_prefix(kStep);
+      }
+    }
+    return left <=> right;
   }
 
  private:

@@ -74,7 +74,7 @@ class vector_t {
     if (count > max_size() || count > 0x7FFFFFFF / sizeof(T)) throw std::length_error("construct");
     if (count == 0) return;
     Block block(memory_, count);
-    std::uninitialized_copy_n(source.begin_, count, block.begin);
+    CopyElements(source.begin_, source.end_, block.begin);
     Replace(block, count);
   }
   vector_t(vector_t&& source) noexcept
@@ -129,8 +129,7 @@ class vector_t {
     if (count <= capacity()) return;
     if (count > max_size()) throw std::length_error("vector::reserve");
     Block block(memory_, count);
-    MoveElements(begin_, end_, block.begin);
-    Replace(block, size());
+    MoveInto(block, end_, 0);
   }
 
   // New elements have their default value; numbers are 0.
@@ -166,7 +165,7 @@ class vector_t {
   template <std::forward_iterator Iterator>
   void append(Iterator first, Iterator last) {
     Append(std::distance(first, last),
-           [&](T* place, std::size_t) { std::uninitialized_copy(first, last, place); });
+           [&](T* place, std::size_t) { CopyElements(first, last, place); });
   }
   void append_zeroed(std::size_t count) requires std::is_trivially_copyable_v<T> {
     Append(count, [](T* place, std::size_t n) { std::memset(place, 0, n * sizeof(T)); });
@@ -195,7 +194,7 @@ class vector_t {
       }
     }
     return Insert(position, std::distance(first, last),
-                  [&](T* place, std::size_t) { std::uninitialized_copy(first, last, place); });
+                  [&](T* place, std::size_t) { CopyElements(first, last, place); });
   }
 
   // Answers where the element after the erased ones now stands.
@@ -254,11 +253,59 @@ class vector_t {
     capacity_end_ = begin_ + block.count;
   }
 
-  static T* MoveElements(T* first, T* last, T* place) {
-    if constexpr (std::is_nothrow_move_constructible_v<T> || !std::is_copy_constructible_v<T>) {
-      return std::uninitialized_move(first, last, place);
+  // Destroys new elements, last first, unless all went well.
+  struct Rollback {
+    ~Rollback() {
+      while (last != first) std::destroy_at(--last);
+    }
+    void Dismiss() { last = first; }
+
+    T* first;
+    T* last;
+  };
+
+  template <class Iterator>
+  static void CopyElements(Iterator first, Iterator last, T* place) {
+    if constexpr (std::is_trivially_copyable_v<T>) {
+      std::uninitialized_copy(first, last, place);
     } else {
-      return std::uninitialized_copy(first, last, place);
+      Rollback built{place, place};
+      for (; first != last; ++first, ++built.last) std::construct_at(built.last, *first);
+      built.Dismiss();
+    }
+  }
+
+  // Moves the elements into a new block, with `count` more of them already built at `position`.
+  void MoveInto(Block& block, const T* position, std::size_t count) {
+    const std::size_t before = position - begin_;
+    const std::size_t new_size = size() + count;
+    T* const first = block.begin;
+    T* const second = first + before + count;
+    if constexpr (std::is_nothrow_move_constructible_v<T>) {
+      Relocate(begin_, begin_ + before, first);
+      Relocate(begin_ + before, end_, second);
+      end_ = begin_;
+    } else {
+      // Copies where it can: when one fails, the old elements are still whole.
+      using Source =
+          std::conditional_t<std::is_copy_constructible_v<T>, const T*, std::move_iterator<T*>>;
+      CopyElements(Source(begin_), Source(begin_ + before), first);
+      Rollback head{first, first + before};
+      CopyElements(Source(begin_ + before), Source(end_), second);
+      head.Dismiss();
+    }
+    Replace(block, new_size);
+  }
+
+  // Leaves no elements where they were.
+  static void Relocate(T* first, T* last, T* place) noexcept {
+    if constexpr (std::is_trivially_copyable_v<T>) {
+      if (first != last) std::memcpy(place, first, (last - first) * sizeof(T));
+    } else {
+      for (; first != last; ++first, ++place) {
+        std::construct_at(place, std::move(*first));
+        std::destroy_at(first);
+      }
     }
   }
 
@@ -277,16 +324,9 @@ class vector_t {
     Block block(memory_, GrowCapacity(count));
     T* const place = block.begin + before;
     build(place, count);
-    struct Rollback {
-      ~Rollback() { std::destroy(first, last); }
-      T* first;
-      T* last;
-    } built{place, place + count}, head{block.begin, block.begin};
-    head.last = MoveElements(begin_, begin_ + before, block.begin);
-    MoveElements(begin_ + before, end_, place + count);
-    built.last = built.first;
-    head.last = head.first;
-    Replace(block, size() + count);
+    Rollback built{place, place + count};
+    MoveInto(block, position, count);
+    built.Dismiss();
     return place;
   }
 
@@ -308,7 +348,13 @@ class vector_t {
     T* const place = begin_ + (position - begin_);
     T* const old_end = end_;
     Append(count, build);
-    std::rotate(place, old_end, end_);
+    if (count == 1) {
+      T element(std::move(*old_end));
+      std::move_backward(place, old_end, end_);
+      *place = std::move(element);
+    } else {
+      std::rotate(place, old_end, end_);
+    }
     return place;
   }
 
