@@ -39,7 +39,7 @@ class fixed_string_t {
 
   static constexpr std::size_t capacity() { return Capacity; }
   constexpr std::size_t size() const {
-    return Capacity - static_cast<std::size_t>(text_[Capacity]);
+    return Capacity - std::min(static_cast<std::size_t>(text_[Capacity]), Capacity);
   }
   constexpr bool empty() const { return size() == 0; }
   constexpr const Char* data() const { return text_; }

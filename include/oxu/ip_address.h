@@ -244,6 +244,8 @@ ipv4_endpoint_text_t Ipv4EndpointToString(const ipv4_endpoint_t& endpoint);
 ip_text_t FormatIpv6Address(const ipv6_t& address, std::uint32_t scope_id, std::uint16_t port);
 ip_text_t Ipv6AddressToString(const ipv6_t& address);
 ip_text_t IpAddressToString(const ip_t& address);
+// The same for an address apart from its family: an IPv4 one lies in the first bytes.
+ip_text_t AddressToString(const ipv6_t& words, IpFamily family);
 ip_text_t IpEndpointToString(const ip_endpoint_t& endpoint);
 ipv4_endpoint_text_t Ipv4NetworkToString(const ipv4_network_t& network);
 ip_text_t Ipv6NetworkToString(const ipv6_network_t& network);
@@ -531,6 +533,17 @@ inline ip_text_t Ipv6AddressToString(const ipv6_t& address) {
 
 inline ip_text_t IpAddressToString(const ip_t& address) {
   return IpEndpointToString(address.empty() ? ip_endpoint_t() : ip_endpoint_t(address, 0));
+}
+
+inline ip_text_t AddressToString(const ipv6_t& words, IpFamily family) {
+  switch (family) {
+    case IpFamily::kIpv4:
+      return IpAddressToString(ipv4_t{static_cast<std::uint32_t>(words.low)});
+    case IpFamily::kIpv6:
+      return IpAddressToString(words);
+    default:
+      return {};
+  }
 }
 
 inline ip_text_t IpEndpointToString(const ip_endpoint_t& endpoint) {

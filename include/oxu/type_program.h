@@ -158,7 +158,7 @@ class MetaInfoReader {
     for (int shift = 0; shift < 35; shift += 7) {
       const std::uint8_t byte = ReadByte();
       value |= static_cast<std::uint32_t>(byte & 0x7F) << shift;
-      if (!(byte & 0x80)) return value;
+      if (!(byte & 0x80)) return whole_ ? value : 0;
     }
     return 0;
   }
@@ -562,6 +562,9 @@ inline bool TypeShape::ReadOperands(MetaInfoReader reader) {
     }
     case Opcode::kInterface:
       interface_id = reader.ReadUInt32();
+      reader.ReadVarUInt();
+      reader.ReadVarUInt();
+      reader.ReadBlock();
       break;
     case Opcode::kRange: {
       MetaInfoReader first(reader.ReadBlock());
