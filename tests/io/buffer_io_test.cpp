@@ -31,7 +31,7 @@ class BufferIOTest : public testing::Test {
 TEST_F(BufferIOTest, ReadsWhatWasWrittenAndEndsWithNothing) {
   EXPECT_EQ(Write("hello world"), 11u);
   std::uint64_t position = 0;
-  EXPECT_EQ(stream_->Seek(-5, kSeekEnd, &position), sOk);
+  EXPECT_EQ(stream_->Seek(kSeekEnd, -5, &position), sOk);
   EXPECT_EQ(position, 6u);
   EXPECT_EQ(Read(100), "world");
   EXPECT_EQ(Read(100), "");
@@ -39,14 +39,14 @@ TEST_F(BufferIOTest, ReadsWhatWasWrittenAndEndsWithNothing) {
 
 TEST_F(BufferIOTest, OverwritesAcrossTheEnd) {
   Write("abcd");
-  EXPECT_EQ(stream_->Seek(-2, kSeekCurrent, nullptr), sOk);
+  EXPECT_EQ(stream_->Seek(kSeekCurrent, -2, nullptr), sOk);
   Write("XYZ");
   EXPECT_EQ(Content(), "abXYZ");
 }
 
 TEST_F(BufferIOTest, WritingBeyondTheEndFillsTheGapWithZeros) {
   Write("ab");
-  EXPECT_EQ(stream_->Seek(4, kSeekBegin, nullptr), sOk);
+  EXPECT_EQ(stream_->Seek(kSeekBegin, 4, nullptr), sOk);
   EXPECT_EQ(Read(1), "");
   Write("c");
   EXPECT_EQ(Content(), std::string("ab\0\0c", 5));
@@ -64,17 +64,17 @@ TEST_F(BufferIOTest, CuttingKeepsThePosition) {
 
 TEST_F(BufferIOTest, RefusesPositionsOutsideOf64Bits) {
   Write("abc");
-  EXPECT_EQ(stream_->Seek(-4, kSeekEnd, nullptr), eInvalidArgument);
-  EXPECT_EQ(stream_->Seek(-1, kSeekBegin, nullptr), eInvalidArgument);
-  EXPECT_EQ(stream_->Seek(0, 3, nullptr), eInvalidArgument);
-  EXPECT_EQ(stream_->Seek(INT64_MAX, kSeekBegin, nullptr), sOk);
-  EXPECT_EQ(stream_->Seek(INT64_MAX, kSeekCurrent, nullptr), sOk);
-  EXPECT_EQ(stream_->Seek(2, kSeekCurrent, nullptr), eInvalidArgument);
+  EXPECT_EQ(stream_->Seek(kSeekEnd, -4, nullptr), eInvalidArgument);
+  EXPECT_EQ(stream_->Seek(kSeekBegin, -1, nullptr), eInvalidArgument);
+  EXPECT_EQ(stream_->Seek(static_cast<SeekOrigin>(3), 0, nullptr), eInvalidArgument);
+  EXPECT_EQ(stream_->Seek(kSeekBegin, INT64_MAX, nullptr), sOk);
+  EXPECT_EQ(stream_->Seek(kSeekCurrent, INT64_MAX, nullptr), sOk);
+  EXPECT_EQ(stream_->Seek(kSeekCurrent, 2, nullptr), eInvalidArgument);
 }
 
 TEST_F(BufferIOTest, WritesNothingWhereTheVectorCannotReach) {
   Write("abc");
-  EXPECT_EQ(stream_->Seek(0xFFFFFFFF, kSeekBegin, nullptr), sOk);
+  EXPECT_EQ(stream_->Seek(kSeekBegin, 0xFFFFFFFF, nullptr), sOk);
   std::uint32_t written = 99;
   EXPECT_EQ(stream_->Write("x", 1, &written), eOutOfMemory);
   EXPECT_EQ(written, 0u);

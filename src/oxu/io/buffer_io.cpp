@@ -35,7 +35,7 @@ result_t BufferIO::Write(const void* data, std::uint32_t size, std::uint32_t* wr
   return sOk;
 }
 
-result_t BufferIO::Seek(std::int64_t offset, std::uint32_t origin, std::uint64_t* position) {
+result_t BufferIO::Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) {
   std::uint64_t from = 0;
   switch (origin) {
     case kSeekBegin:

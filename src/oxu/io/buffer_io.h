@@ -21,7 +21,7 @@ class BufferIO : public Implements<IIO> {
   result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override;
   result_t Write(const void* data, std::uint32_t size, std::uint32_t* written) override;
   // `position` may be null.
-  result_t Seek(std::int64_t offset, std::uint32_t origin, std::uint64_t* position) override;
+  result_t Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) override;
   result_t GetPosition(std::uint64_t* position) override;
   result_t GetSize(std::uint64_t* size) override;
   result_t SetSize(std::uint64_t size) override;
