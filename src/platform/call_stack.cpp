@@ -75,13 +75,15 @@ int VisitModule(dl_phdr_info* module, std::size_t, void* argument) {
 [[gnu::noinline]] std::size_t CaptureCallStack(std::span<std::uint64_t> frames,
                                                std::size_t skip) noexcept {
   constexpr std::size_t kDeepest = 128;
+  constexpr std::size_t kOwn = 2;  // this function, and one that a sanitizer puts before backtrace
   void* addresses[kDeepest];
-  const std::size_t own = 1;
-  const std::size_t wanted = std::min(frames.size() + skip + own, kDeepest);
-  const auto found = static_cast<std::size_t>(backtrace(addresses, static_cast<int>(wanted)));
-  std::size_t count = 0;
-  for (std::size_t i = skip + own; i < found && count < frames.size(); ++i) {
-    frames[count++] = reinterpret_cast<std::uint64_t>(addresses[i]);
+  const std::size_t wanted = std::min(frames.size() + skip + kOwn, kDeepest);
+  void** const end = addresses + backtrace(addresses, static_cast<int>(wanted));
+  void** const caller = std::find(addresses, end, __builtin_return_address(0));
+  const auto found = static_cast<std::size_t>(end - caller);
+  const std::size_t count = std::min(found - std::min(found, skip), frames.size());
+  for (std::size_t i = 0; i < count; ++i) {
+    frames[i] = reinterpret_cast<std::uint64_t>(caller[skip + i]);
   }
   return count;
 }

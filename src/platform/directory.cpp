@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "platform/file_facts.h"
 #include "platform/native_error.h"
 #include "platform/path.h"
@@ -32,6 +34,16 @@ Error CurrentDirectory(std::u16string* path) {
     native.resize(native.size() * 2);
   }
   *path = WidePath(native.c_str());
+  return kNoError;
+}
+
+Error TemporaryDirectory(std::u16string* path) {
+  // A program that runs with more rights than its caller doesn't believe the caller's variables.
+  const char* const named = secure_getenv("TMPDIR");
+  char* const real = realpath(named && *named ? named : "/tmp", nullptr);
+  if (!real) return errno == ENOENT ? kPathNotFound : LastError().number();
+  *path = WidePath(real);
+  std::free(real);
   return kNoError;
 }
 

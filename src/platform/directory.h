@@ -18,6 +18,10 @@ Error RemoveDirectory(std::u16string_view path);
 
 Error CurrentDirectory(std::u16string* path);
 
+// Where temporary files go: the folder that the variable TMPDIR names, else /tmp. It is told by its
+// real path, free of links. kPathNotFound when there is none.
+Error TemporaryDirectory(std::u16string* path);
+
 // Goes through the names of a folder in the system's own order; "." and ".." are among them.
 class DirectoryReader {
  public:

@@ -6,6 +6,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <limits>
 
 #include "platform/file_facts.h"
@@ -22,6 +24,7 @@ struct OpenRequest {
   int lock = 0;  // for flock; 0 none
   bool empties = false;
   bool takes_folders = false;
+  bool follows_links = true;
   mode_t mode = 0600;
   int advice = POSIX_FADV_NORMAL;
 };
@@ -70,6 +73,7 @@ Error Translate(std::uint32_t access, std::uint32_t disposition, std::uint32_t o
   if (options & kOptionRandomAccess) made.advice = POSIX_FADV_RANDOM;
   if (options & kOptionSequentialScan) made.advice = POSIX_FADV_SEQUENTIAL;
   made.takes_folders = options & kOptionBackupSemantics;
+  made.follows_links = !(options & kOptionNoLinks);
   *request = made;
   return kNoError;
 }
@@ -79,10 +83,35 @@ bool StillNamed(const char* path, const struct stat& opened) {
   return stat(path, &named) == 0 && named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
 }
 
+// Goes from folder to folder and fails with ELOOP at the first link.
+int OpenWithoutLinks(const char* path, int flags, mode_t mode) {
+  File folder(open(path[0] == '/' ? "/" : ".", O_PATH | O_CLOEXEC));
+  for (;;) {
+    path += std::strspn(path, "/");
+    const std::string name(path, std::strcspn(path, "/"));
+    path += name.size();
+    if (path[std::strspn(path, "/")] == 0) {
+      return openat(folder.descriptor(), name.c_str(), flags | O_NOFOLLOW, mode);
+    }
+    File next(openat(folder.descriptor(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status;
+    if (!next.is_open() || fstat(next.descriptor(), &status) != 0) return -1;
+    if (S_ISLNK(status.st_mode)) {
+      errno = ELOOP;
+      return -1;
+    }
+    folder = std::move(next);
+  }
+}
+
 // An open never hangs on a pipe that nobody writes to.
 int OpenWithoutWaiting(const char* path, const OpenRequest& request) {
   const auto open_with = [&](int flags) {
-    return RetryInterrupted([&] { return open(path, request.flags | flags, request.mode); });
+    flags |= request.flags;
+    return RetryInterrupted([&] {
+      return request.follows_links ? open(path, flags, request.mode)
+                                   : OpenWithoutLinks(path, flags, request.mode);
+    });
   };
   const int descriptor = open_with(O_NONBLOCK);
   // Someone has a lease on the file, which the system asks back while we wait.
@@ -94,7 +123,16 @@ int OpenWithoutWaiting(const char* path, const OpenRequest& request) {
 Error Prepare(const File& file, const char* path, const OpenRequest& request, bool* stale) {
   struct stat status;
   if (fstat(file.descriptor(), &status) != 0) return LastError().number();
+  const auto refuse = [&](Error error) {
+    const bool created_here = request.flags & O_EXCL;
+    if (created_here && StillNamed(path, status)) unlink(path);
+    return error;
+  };
   if (S_ISDIR(status.st_mode) && !request.takes_folders) return kAccessDenied;
+  if (!request.follows_links &&
+      (S_ISLNK(status.st_mode) || (!S_ISDIR(status.st_mode) && status.st_nlink > 1))) {
+    return refuse(kAccessDenied);
+  }
   if (!S_ISREG(status.st_mode) && !(request.flags & O_PATH)) {
     fcntl(file.descriptor(), F_SETFL, 0);  // reads wait as they do elsewhere
   }
@@ -102,11 +140,7 @@ Error Prepare(const File& file, const char* path, const OpenRequest& request, bo
   if (request.lock != 0) {
     const int locked =
         RetryInterrupted([&] { return flock(file.descriptor(), request.lock | LOCK_NB); });
-    if (locked != 0 && errno == EWOULDBLOCK) {
-      const bool created_here = request.flags & O_EXCL;
-      if (created_here && StillNamed(path, status)) unlink(path);
-      return kSharingViolation;
-    }
+    if (locked != 0 && errno == EWOULDBLOCK) return refuse(kSharingViolation);
     // Any other failure: the file system has no locks.
     if (locked == 0 && !StillNamed(path, status)) {
       *stale = true;
@@ -129,7 +163,10 @@ Error OpenFile(std::u16string_view path, const OpenRequest& request, File* opene
   constexpr int kAttempts = 100;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     File file(OpenWithoutWaiting(native.c_str(), request));
-    if (!file.is_open()) return TranslatePathErrno(errno, native.c_str());
+    if (!file.is_open()) {
+      const bool met_link = errno == ELOOP && !request.follows_links;
+      return met_link ? kAccessDenied : TranslatePathErrno(errno, native.c_str());
+    }
     bool stale = false;
     if (const Error error = Prepare(file, native.c_str(), request, &stale)) return error;
     if (!stale) {
@@ -187,10 +224,23 @@ Error SetLock(int descriptor, std::uint64_t offset, std::uint64_t length, short 
   return errno == EAGAIN || errno == EACCES ? kLockViolation : TransferError(descriptor);
 }
 
+constexpr std::int64_t kSecondsFrom1601To1970 = 11'644'473'600;
+
 std::uint64_t ToTicks(const statx_timestamp& time) {
-  constexpr std::int64_t kSecondsFrom1601To1970 = 11'644'473'600;
   return static_cast<std::uint64_t>((time.tv_sec + kSecondsFrom1601To1970) * 10'000'000 +
                                     time.tv_nsec / 100);
+}
+
+timespec ToTimespec(std::uint64_t ticks) {
+  constexpr std::uint64_t kTicksPerSecond = 10'000'000;
+  if (ticks == 0) return {0, UTIME_OMIT};
+  return {static_cast<std::int64_t>(ticks / kTicksPerSecond) - kSecondsFrom1601To1970,
+          static_cast<long>(ticks % kTicksPerSecond * 100)};
+}
+
+// In the order that the system takes them.
+std::array<timespec, 2> ToTimespecs(const FileTimes& times) {
+  return {ToTimespec(times.last_access_time), ToTimespec(times.last_write_time)};
 }
 
 constexpr unsigned kFacts = STATX_BASIC_STATS | STATX_BTIME;
@@ -289,6 +339,11 @@ Error File::GetInformation(FileInformation* information) const {
   return kNoError;
 }
 
+Error File::SetTimes(const FileTimes& times) {
+  if (futimens(descriptor_, ToTimespecs(times).data()) == 0) return kNoError;
+  return LastError().number();
+}
+
 Error File::Flush() {
   if (RetryInterrupted([&] { return fsync(descriptor_); }) == 0) return kNoError;
   return LastError().number();
@@ -322,6 +377,27 @@ Error GetFileInformation(std::u16string_view path, FileInformation* information)
   std::string native;
   if (const Error error = NativePath(path, &native)) return error;
   return ReadFileFacts(AT_FDCWD, native.c_str(), information);
+}
+
+Error SetFileTimes(std::u16string_view path, const FileTimes& times) {
+  std::string native;
+  if (const Error error = NativePath(path, &native)) return error;
+  if (utimensat(AT_FDCWD, native.c_str(), ToTimespecs(times).data(), 0) == 0) return kNoError;
+  return TranslatePathErrno(errno, native.c_str());
+}
+
+Error SetReadOnly(std::u16string_view path, bool read_only) {
+  std::string native;
+  if (const Error error = NativePath(path, &native)) return error;
+  struct stat status;
+  if (stat(native.c_str(), &status) == 0) {
+    constexpr mode_t kAnyWrite = 0222;
+    constexpr mode_t kOwnerWrite = 0200;
+    const mode_t mode = status.st_mode & 07777;
+    const mode_t wanted = read_only ? mode & ~kAnyWrite : mode | kOwnerWrite;
+    if (wanted == mode || chmod(native.c_str(), wanted) == 0) return kNoError;
+  }
+  return TranslatePathErrno(errno, native.c_str());
 }
 
 Error RenameFile(std::u16string_view from, std::u16string_view to, Existing existing) {

@@ -45,6 +45,9 @@ enum OpenOption : std::uint32_t {
   kOptionRandomAccess = 1u << 17,
   kOptionSequentialScan = 1u << 18,
   kOptionBackupSemantics = 1u << 19,  // folders may be opened too
+  // kAccessDenied for a file with several names, or when there is a link anywhere on the path: what
+  // another user planted leads nowhere.
+  kOptionNoLinks = 1u << 24,
 };
 
 // Bits of FileInformation::attributes.
@@ -62,6 +65,12 @@ struct FileInformation {
   std::uint64_t last_write_time = 0;
   std::uint64_t last_access_time = 0;
   std::uint32_t attributes = 0;
+};
+
+// Those that are 0 are left as they are. The creation time can't be set.
+struct FileTimes {
+  std::uint64_t last_write_time = 0;
+  std::uint64_t last_access_time = 0;
 };
 
 // Owns one open file, or none. Positioned reads and writes may run on several threads at once;
@@ -103,6 +112,7 @@ class File {
   // The position stays where it is, even beyond the new end.
   Error SetSize(std::uint64_t size);
   Error GetInformation(FileInformation* information) const;
+  Error SetTimes(const FileTimes& times);
 
   // Returns when the data and the size have reached the device.
   Error Flush();
@@ -122,6 +132,11 @@ class File {
 // The facts of a link are those of what it leads to, with kAttributeReparsePoint added; those of a
 // link that leads nowhere are its own.
 Error GetFileInformation(std::u16string_view path, FileInformation* information);
+
+Error SetFileTimes(std::u16string_view path, const FileTimes& times);
+
+// A file that was read-only can be written by its owner afterwards.
+Error SetReadOnly(std::u16string_view path, bool read_only);
 
 enum class Existing { kReplace, kKeep };
 
