@@ -1,12 +1,14 @@
 #include "platform/waitable.h"
 
+#include <linux/futex.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <optional>
 #include <vector>
 
@@ -15,9 +17,9 @@
 namespace oxu::platform {
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using Clock = std::chrono::steady_clock;  // the system's monotonic one
 
-constexpr std::size_t kNobody = static_cast<std::size_t>(-1);
+constexpr std::uint32_t kNobody = 0xFFFFFFFF;
 
 std::optional<Clock::time_point> DeadlineAfter(std::uint32_t milliseconds) {
   if (milliseconds == kForever) return std::nullopt;
@@ -27,53 +29,54 @@ std::optional<Clock::time_point> DeadlineAfter(std::uint32_t milliseconds) {
 }  // namespace
 
 // A thread that waits. Whoever claims it first ends its wait; all others keep their signals.
-//
-// Its own lock is taken inside the lock of a thing, never the other way round.
 struct Waitable::Waiter {
-  std::mutex mutex;
-  std::condition_variable woken;
-  std::size_t winner = kNobody;
-  int wake_descriptor = -1;  // in place of `woken` when the thread polls
+  std::atomic<std::uint32_t> winner = kNobody;  // the index of the thing that ended the wait
+  int wake_descriptor = -1;                     // set when the thread polls
 
-  bool Claim(std::size_t index) {
-    const std::lock_guard guard(mutex);
-    if (winner != kNobody) return false;
-    winner = index;
-    if (wake_descriptor < 0) {
-      woken.notify_one();
-    } else {
-      eventfd_write(wake_descriptor, 1);
-    }
+  // With the lock of the thing held. A thread that sleeps is left for Wake.
+  bool Claim(std::uint32_t index) {
+    std::uint32_t nobody = kNobody;
+    if (!winner.compare_exchange_strong(nobody, index)) return false;
+    if (wake_descriptor >= 0) eventfd_write(wake_descriptor, 1);
     return true;
   }
 
-  // Claims the thread for `time_up` unless someone else was faster. Answers who has it.
-  std::size_t Settle(std::size_t time_up) {
-    const std::lock_guard guard(mutex);
-    if (winner == kNobody) winner = time_up;
-    return winner;
+  // Needs no lock, so that the thread doesn't wake up only to wait for that. It may be gone
+  // already: the system takes the address for a name, and whatever else sleeps there looks again.
+  static void Wake(Waiter* waiter) {
+    syscall(SYS_futex, &waiter->winner, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
   }
 
-  std::size_t Sleep(std::optional<Clock::time_point> deadline, std::size_t time_up) {
-    std::unique_lock lock(mutex);
-    const auto claimed = [this] { return winner != kNobody; };
-    if (!deadline) {
-      woken.wait(lock, claimed);
-    } else if (!woken.wait_until(lock, *deadline, claimed)) {
-      winner = time_up;
+  // Claims the thread for `index` unless someone else was faster. Answers who has it.
+  std::uint32_t Settle(std::uint32_t index) {
+    std::uint32_t winning = kNobody;
+    return winner.compare_exchange_strong(winning, index) ? index : winning;
+  }
+
+  std::uint32_t Sleep(std::optional<Clock::time_point> deadline, std::uint32_t time_up) {
+    timespec until{};
+    if (deadline) {
+      const auto since_start = std::chrono::nanoseconds(deadline->time_since_epoch()).count();
+      until = {static_cast<time_t>(since_start / 1'000'000'000),
+               static_cast<long>(since_start % 1'000'000'000)};
+    }
+    while (winner == kNobody) {
+      const long woken = syscall(SYS_futex, &winner, FUTEX_WAIT_BITSET_PRIVATE, kNobody,
+                                 deadline ? &until : nullptr, nullptr, FUTEX_BITSET_MATCH_ANY);
+      if (woken != 0 && errno == ETIMEDOUT) return Settle(time_up);
     }
     return winner;
   }
 
   // The same for a thread that also waits for descriptors.
-  std::size_t Poll(std::span<const Place> places, std::optional<Clock::time_point> deadline);
+  std::uint32_t Poll(std::span<const Place> places, std::optional<Clock::time_point> deadline);
 };
 
 // A waiting thread's place in the queue of one thing.
 struct Waitable::Place {
   Waitable* thing = nullptr;
   Waiter* waiter = nullptr;
-  std::size_t index = 0;
+  std::uint32_t index = 0;
   bool queued = false;
   Place* before = nullptr;
   Place* after = nullptr;
@@ -92,10 +95,11 @@ struct Waitable::Place {
   }
 };
 
-std::size_t Waitable::Waiter::Poll(std::span<const Place> places,
-                                   std::optional<Clock::time_point> deadline) {
+std::uint32_t Waitable::Waiter::Poll(std::span<const Place> places,
+                                     std::optional<Clock::time_point> deadline) {
+  const auto time_up = static_cast<std::uint32_t>(places.size());
   std::vector<pollfd> polled;
-  std::vector<std::size_t> indices;
+  std::vector<std::uint32_t> indices;
   for (const Place& place : places) {
     if (place.thing->descriptor_ < 0) continue;
     polled.push_back({place.thing->descriptor_, POLLIN, 0});
@@ -114,21 +118,27 @@ std::size_t Waitable::Waiter::Poll(std::span<const Place> places,
       for (std::size_t i = 0; i < indices.size(); ++i) {
         if (polled[i].revents != 0) return Settle(indices[i]);
       }
-      return Settle(places.size());
+      return Settle(time_up);
     }
-    if (deadline && Clock::now() >= *deadline) return Settle(places.size());
+    if (deadline && Clock::now() >= *deadline) return Settle(time_up);
   }
 }
 
 bool Waitable::Give(std::uint32_t count, std::uint32_t limit) {
-  const std::lock_guard guard(mutex_);
+  std::unique_lock lock(mutex_);
   if (count_ > limit || count > limit - count_) return false;
+  Waiter* claimed = nullptr;
   while (first_ && count > 0) {
-    Place* place = first_;
+    Place* const place = first_;
     place->Leave();
-    if (place->waiter->Claim(place->index) && signal_ == Signal::kUsedUp) --count;
+    if (!place->waiter->Claim(place->index)) continue;
+    if (signal_ == Signal::kUsedUp) --count;
+    if (claimed) Waiter::Wake(claimed);
+    claimed = place->waiter;
   }
   count_ += count;
+  lock.unlock();
+  if (claimed) Waiter::Wake(claimed);
   return true;
 }
 
@@ -139,7 +149,7 @@ void Waitable::Clear() {
 
 Error Waitable::WaitIn(std::span<Place> places, std::size_t* which, std::uint32_t milliseconds) {
   const auto deadline = DeadlineAfter(milliseconds);
-  const std::size_t time_up = places.size();
+  const auto time_up = static_cast<std::uint32_t>(places.size());
   Waiter waiter;
   std::size_t descriptors = 0;
   for (const Place& place : places) descriptors += place.thing->descriptor_ >= 0;
@@ -148,8 +158,8 @@ Error Waitable::WaitIn(std::span<Place> places, std::size_t* which, std::uint32_
     if (waiter.wake_descriptor < 0) return LastError().number();
   }
 
-  std::size_t winner = kNobody;
-  for (std::size_t i = 0; i < places.size() && winner == kNobody; ++i) {
+  std::uint32_t winner = kNobody;
+  for (std::uint32_t i = 0; i < time_up && winner == kNobody; ++i) {
     Place& place = places[i];
     place.waiter = &waiter;
     place.index = i;
@@ -174,7 +184,7 @@ Error Waitable::WaitIn(std::span<Place> places, std::size_t* which, std::uint32_
                                : waiter.Sleep(deadline, time_up);
   }
 
-  // Whoever ended the wait still holds the lock of its thing while it touches `waiter`.
+  // Whoever ended the wait may still hold the lock of its thing and use `waiter`.
   for (Place& place : places) {
     if (!place.waiter || place.thing->descriptor_ >= 0) continue;
     const std::lock_guard guard(place.thing->mutex_);

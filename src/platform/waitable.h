@@ -2,10 +2,11 @@
 //
 // A signal is handed to a waiting thread at once and in the order in which threads came: two
 // signals release two threads, however fast they follow each other. Time limits are kept on the
-// monotonic clock. An event or a semaphore costs no descriptor. A loop that can only poll
-// descriptors gets one for an event on demand: a thread-safe way is to let WaitForAny do the
-// polling, with the loop's own descriptors as Descriptor; where the loop is someone else's, whoever
-// sets the event also writes to an eventfd that the loop watches.
+// monotonic clock.
+//
+// Events and semaphores cost no descriptor. Who has to wait for descriptors too gives them to
+// WaitForAny as Descriptor. For a loop that polls and isn't ours, whoever sets the event also
+// writes to an eventfd that the loop watches.
 #pragma once
 
 #include <cstddef>
