@@ -9,6 +9,7 @@
 #pragma once
 
 #include <algorithm>
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -62,7 +63,8 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
     if (length >= npos) throw std::length_error("oxu::basic_string_t constructor");
     Build(text, length);
   }
-  basic_string_t(const Char* first, const Char* last, const Allocator& allocator = {})
+  template <std::same_as<Char> C>
+  basic_string_t(const C* first, const C* last, const Allocator& allocator = {})
       : allocator_(allocator) {
     Build(first, static_cast<std::size_t>(last - first));
   }
@@ -159,7 +161,8 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
     }
     return *this;
   }
-  basic_string_t& assign(const Char* first, const Char* last) {
+  template <std::same_as<Char> C>
+  basic_string_t& assign(const C* first, const C* last) {
     return assign(first, static_cast<std::size_t>(last - first));
   }
   basic_string_t& assign(View text) { return assign(text.data(), text.size()); }
@@ -190,7 +193,8 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
     }
     return *this;
   }
-  basic_string_t& append(const Char* first, const Char* last) {
+  template <std::same_as<Char> C>
+  basic_string_t& append(const C* first, const C* last) {
     return append(first, static_cast<std::size_t>(last - first));
   }
   basic_string_t& append(View text) { return append(text.data(), text.size()); }

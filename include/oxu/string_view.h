@@ -151,7 +151,8 @@ class basic_string_view_t : public ReadableText<Char, basic_string_view_t<Char>>
   constexpr basic_string_view_t() = default;
   constexpr basic_string_view_t(const Char* text, std::size_t length)
       : data_(text), size_(length) {}
-  constexpr basic_string_view_t(const Char* first, const Char* last)
+  template <std::same_as<Char> C>  // so that a length of 0 is no null pointer
+  constexpr basic_string_view_t(const C* first, const C* last)
       : data_(first), size_(static_cast<std::size_t>(last - first)) {}
   // Text up to its terminator. A null pointer gives an empty view.
   constexpr basic_string_view_t(const Char* text)
