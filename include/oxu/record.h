@@ -71,7 +71,8 @@ struct specific_data_t : vector_t<std::uint8_t> {
 template <class T>
 struct any_record_t : anyptr_t {
   any_record_t() = default;
-  any_record_t(anyptr_t record) noexcept : anyptr_t(std::move(record)) {}
+  template <std::same_as<anyptr_t> Any>
+  any_record_t(Any record) noexcept : anyptr_t(std::move(record)) {}
   template <std::derived_from<T> Record>
   any_record_t(Record record, const Allocator& memory = {}) : anyptr_t(std::move(record), memory) {}
 };
