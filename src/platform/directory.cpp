@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <climits>
 #include <cstdlib>
 
 #include "platform/file_facts.h"
@@ -40,10 +41,11 @@ Error CurrentDirectory(std::u16string* path) {
 Error TemporaryDirectory(std::u16string* path) {
   // A program that runs with more rights than its caller doesn't believe the caller's variables.
   const char* const named = secure_getenv("TMPDIR");
-  char* const real = realpath(named && *named ? named : "/tmp", nullptr);
-  if (!real) return errno == ENOENT ? kPathNotFound : LastError().number();
+  char real[PATH_MAX];
+  if (!realpath(named && *named ? named : "/tmp", real)) {
+    return errno == ENOENT ? kPathNotFound : TranslateErrno(errno);
+  }
   *path = WidePath(real);
-  std::free(real);
   return kNoError;
 }
 

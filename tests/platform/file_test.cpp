@@ -242,6 +242,26 @@ TEST_F(FileTest, FactsOfFilesFoldersAndLinks) {
               60.0 * kTicksPerSecond);
 }
 
+TEST_F(FileTest, SetsTimesAndReadOnly) {
+  const std::u16string path = folder.Write("file", "");
+  constexpr std::uint64_t kMoment = 132'000'000'000'000'001;
+  FileInformation information;
+  EXPECT_EQ(SetFileTimes(path, {.last_write_time = kMoment}), kNoError);
+  EXPECT_EQ(SetFileTimes(path, {.last_access_time = kMoment + 1}), kNoError);
+  EXPECT_EQ(SetReadOnly(path, true), kNoError);
+  EXPECT_EQ(GetFileInformation(path, &information), kNoError);
+  EXPECT_EQ(information.last_write_time, kMoment);
+  EXPECT_EQ(information.last_access_time, kMoment + 1);
+  EXPECT_EQ(information.attributes, kAttributeReadOnly);
+
+  EXPECT_EQ(SetReadOnly(path, false), kNoError);
+  File file;
+  ASSERT_EQ(file.Open(path, kReadWrite, kOpenExisting), kNoError);
+  EXPECT_EQ(file.SetTimes({.last_write_time = 1}), kNoError);
+  EXPECT_EQ(SetFileTimes(folder.Name("absent"), {.last_write_time = 1}), kFileNotFound);
+  EXPECT_EQ(SetReadOnly(folder.Name("absent"), true), kFileNotFound);
+}
+
 TEST_F(FileTest, RenameKeepsOrReplaces) {
   const std::u16string from = folder.Write("new", "new");
   const std::u16string to = folder.Write("old", "old");

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include <oxu/io.h>
 #include <oxu/result.h>
 #include <oxu/string_view.h>
 
@@ -30,11 +31,20 @@ class File {
   result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read);
   result_t Write(const void* data, std::uint32_t size, std::uint32_t* written);
 
+  result_t Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position);
+
+  // As IRandomAccessIO promises: any position can be read, and threads may share the file.
+  result_t ReadAt(std::uint64_t position, ByteRange* range) const;
+  result_t WriteAt(std::uint64_t position, ByteRange* range) const;
+
   result_t GetSize(std::uint64_t* size) const;
   // The position stays.
   result_t SetSize(std::uint64_t size);
 
-  // For all that is not done every day: positioned access, locks, times.
+  // Returns when the data has reached the device.
+  result_t Flush();
+
+  // For all that is not done every day: locks, times.
   platform::File& system() { return file_; }
   const platform::File& system() const { return file_; }
 
