@@ -1,0 +1,90 @@
+#include "filesystem_services/temporary_file.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "oxu/file/directory.h"
+#include "oxu/file/path.h"
+#include "oxu/file/scoped_revert_to_self.h"
+#include "oxu/file/temp_path.h"
+#include "oxu/value/new_guid.h"
+
+namespace oxu {
+namespace {
+
+constexpr std::u16string_view kPrefix = u"VL";
+
+bool IsTemporaryFileName(wstring_view_t name) {
+  constexpr std::string_view kShape = "XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX";
+  if (!name.starts_with(kPrefix)) return false;
+  name.remove_prefix(kPrefix.size());
+  return std::equal(name.begin(), name.end(), kShape.begin(), kShape.end(),
+                    [](char16_t ch, char shape) {
+                      if (shape == '-') return ch == u'-';
+                      return (ch >= u'0' && ch <= u'9') || (ch >= u'A' && ch <= u'F');
+                    });
+}
+
+}  // namespace
+
+result_t MakeTemporaryFileName(wstring_t& path) {
+  if (path.empty()) {
+    if (const result_t result = filesystem::GetTempPath(path); Failed(result)) return result;
+  }
+  // A link with a separator after it would pass for the folder that it leads to.
+  wstring_view_t folder = path;
+  while (folder.size() > 1 && filesystem::IsSeparator(folder.back())) folder.remove_suffix(1);
+  const result_t result = filesystem::IsDirectory(folder);
+  if (result == sFalse || result == eFileNotFound) return ePathNotFound;
+  if (Failed(result)) return result;
+
+  filesystem::EnsureTrailingSeparator(path);
+  path.append(kPrefix);
+  const auto guid = FormatGuid(NewGuid());
+  for (const char ch : std::string_view(guid)) path.push_back(ch);
+
+  constexpr std::size_t kLongestPath = 260;
+  return path.size() > kLongestPath && !filesystem::IsUncPath(path) ? eBufferTooSmall : sOk;
+}
+
+result_t TemporaryFile::Create(const wstring_t& folder) {
+  const security::ScopedRevertToSelf as_process;
+  // A sweep takes a new file for a left one when it comes before the lock.
+  constexpr int kAttempts = 16;
+  result_t result = sOk;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    path_ = folder;
+    result = MakeTemporaryFileName(path_);
+    if (Failed(result)) return result;
+    constexpr std::uint32_t kAccess = platform::kAccessRead | platform::kAccessWrite;
+    result = file_.Open(path_, kAccess, platform::kCreateNew);
+    if (result != eSharingViolation) return result;
+  }
+  return result;
+}
+
+void TemporaryFile::Close() {
+  if (!file_.IsOpen()) return;
+  const security::ScopedRevertToSelf as_process;
+  filesystem::DeleteFile(path_);
+  file_.Close();
+}
+
+void SweepTemporaryFiles(const wstring_t& folder) {
+  const security::ScopedRevertToSelf as_process;
+  filesystem::DirectoryIterator entry;
+  for (result_t more = entry.Open(folder); more == sOk; more = entry.Next()) {
+    if (!IsTemporaryFileName(entry.name())) continue;
+    filesystem::FileAttributesData data;
+    if (Failed(entry.GetData(&data)) || data.attributes != platform::kAttributeNormal) continue;
+
+    wstring_t path = folder;
+    filesystem::AppendPath(path, entry.name());
+    filesystem::File left;
+    if (Succeeded(left.Open(path, platform::kAccessRead, platform::kOpenExisting))) {
+      filesystem::DeleteFile(path);
+    }
+  }
+}
+
+}  // namespace oxu

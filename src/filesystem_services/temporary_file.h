@@ -1,0 +1,43 @@
+// Files that only this process uses, and only while it runs.
+//
+// The file has a name that can't be guessed, its owner alone may open it, and a lock on it tells
+// other processes that it is in use. Whoever the calling thread acts for, it belongs to the
+// process.
+#pragma once
+
+#include <oxu/basic_string.h>
+#include <oxu/result.h>
+
+#include "oxu/file/file.h"
+
+namespace oxu {
+
+class TemporaryFile {
+ public:
+  TemporaryFile() = default;
+  TemporaryFile(const TemporaryFile&) = delete;
+  ~TemporaryFile() { Close(); }
+
+  // Makes a new file in `folder`; an empty one stands for the system's own. ePathNotFound when the
+  // folder is missing, or a link. Nothing may be open.
+  result_t Create(const wstring_t& folder);
+
+  // Deletes the file.
+  void Close();
+
+  filesystem::File& file() { return file_; }
+  const filesystem::File& file() const { return file_; }
+
+ private:
+  filesystem::File file_;
+  wstring_t path_;
+};
+
+// Turns a folder into the path of a new temporary file there. An empty one becomes the system's
+// folder first. eBufferTooSmall for a path of more than 260 characters, unless it is a UNC path.
+result_t MakeTemporaryFileName(wstring_t& path);
+
+// Deletes the temporary files that nobody uses: those of processes that did not live to do it.
+void SweepTemporaryFiles(const wstring_t& folder);
+
+}  // namespace oxu
