@@ -73,7 +73,8 @@ struct IAccessModeIO : Interface<0xB9A5309B> {
   virtual result_t Reserved(std::uint32_t* out) = 0;
 };
 
-struct DeletionListener : IObject {
+// It has no id of its own.
+struct DeletionListener : Interface<IObject::Id> {
   virtual void OnDeleted(result_t result) = 0;
 };
 
