@@ -13,6 +13,12 @@ struct IEnvironment : Interface<0x6DD4BCBB> {
   virtual result_t Expand(const char16_t* text, wstring_t* out) = 0;
 };
 
+// Optional. Without it the folder is what IEnvironment makes of "%Data%".
+struct IDataFolder : Interface<0x61465DCF> {
+  // The folder for what the host's processes keep between their runs.
+  virtual result_t GetDataFolder(wstring_t* path) = 0;
+};
+
 // Flags and settings by name, such as "HttpClient.DisableZevChecks".
 struct IFeatureFlags : Interface<0x9CAA2097> {
   struct Flag {

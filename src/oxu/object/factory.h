@@ -48,12 +48,12 @@ class ComponentFactory : public FactoryBase {
   }
 };
 
-template <class T>
+template <class T, class... Locator>
 class FreeFactory : public FactoryBase {
  public:
   result_t CreateInstance(IServiceLocator* locator, iid_t id, void** out) override {
     try {
-      return Object<T>::New()->QueryInterface(id, out);
+      return Object<T>::New(Locator(locator)...)->QueryInterface(id, out);
     } catch (...) {
       return TraceCurrentExceptionFor(locator, "Object2Factory");
     }
@@ -77,8 +77,9 @@ result_t GetFactory(IServiceLocator* locator, clsid_t, IObjectFactory** out) {
 template <class T>
 inline constexpr Dispatcher kComponentFactory = &detail::GetFactory<detail::ComponentFactory<T>>;
 
-// The factory of objects that need no service: makes T() on the process heap.
-template <class T>
-inline constexpr Dispatcher kFreeFactory = &detail::GetFactory<detail::FreeFactory<T>>;
+// The factory of objects that need no service: makes T() on the process heap. One that looks for
+// optional services is given the locator, which may be null: kFreeFactory<T, IServiceLocator*>.
+template <class T, class... Locator>
+inline constexpr Dispatcher kFreeFactory = &detail::GetFactory<detail::FreeFactory<T, Locator...>>;
 
 }  // namespace oxu
