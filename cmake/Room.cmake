@@ -6,7 +6,9 @@
 #
 # Its headers are included by their path below src/: "oxu/timer/timer.h".
 
-set(OXU_WARNINGS -Wall -Wextra -Wpedantic -Werror)
+if(NOT FUZZ) # those of g++ count
+  set(OXU_WARNINGS -Wall -Wextra -Wpedantic -Werror)
+endif()
 
 # Sets `root` to an include folder in which this folder alone is found, as `path`.
 function(oxu_include_root target path root)
