@@ -167,8 +167,9 @@ TEST(Trace, FormatsNothingThatNobodyWants) {
   EXPECT_TRUE(tracer->committed.empty());
 
   tracer->limit = 512;
-  Trace(tracer.get(), kTraceInfo) << "text" << Watched{&formatted};
+  Trace(tracer.get(), kTraceInfo) << std::hex << 255 << Watched{&formatted} << guid_t();
   EXPECT_TRUE(formatted);
+  EXPECT_THAT(tracer->committed, ElementsAre("ff{00000000-0000-0000-0000-000000000000}"));
 }
 
 }  // namespace

@@ -78,9 +78,8 @@ result_t TraceCurrentException(TracerRef tracer, const char* text) {
   const result_t code = error ? Read(error, nullptr).code : eNoCurrentException;
   try {
     WriteChain(tracer, text, error);
-  } catch (const abi::__forced_unwind&) {
-    throw;
   } catch (...) {
+    if (detail::IsThreadEnding()) throw;
     // That only shortens the line.
   }
   return code;

@@ -7,9 +7,8 @@
 //   }
 #pragma once
 
-#include <cxxabi.h>
-
 #include <concepts>
+#include <exception>
 #include <type_traits>
 
 #include <oxu/result.h>
@@ -28,8 +27,12 @@ result_t TraceCurrentExceptionFor(IServiceLocator* locator, const char* text);
 
 namespace detail {
 
+// In a handler for anything: whether it caught the end of the thread, which unwinds the stack like
+// an exception and must go on doing so.
+inline bool IsThreadEnding() { return !std::current_exception(); }
+
 // Answers what the operation answers, sOk when that is nothing, or what `handle` makes of an
-// exception. The end of a thread, which unwinds the stack like an exception, passes through.
+// exception.
 template <std::invocable Operation, class Handle>
 result_t Guard(Operation& operation, Handle handle) {
   try {
@@ -40,9 +43,8 @@ result_t Guard(Operation& operation, Handle handle) {
       static_assert(std::is_same_v<std::invoke_result_t<Operation&>, result_t>);
       return operation();
     }
-  } catch (const abi::__forced_unwind&) {
-    throw;
   } catch (...) {
+    if (IsThreadEnding()) throw;
     return handle();
   }
 }

@@ -52,6 +52,7 @@ TraceStream& TraceStream::Fill(std::size_t count) {
 
 TraceStream& TraceStream::WritePadded(const char* prefix, std::size_t prefix_length,
                                       std::string_view text) {
+  if (format_.width == 0 && prefix_length == 0) return Write(text.data(), text.size());
   Formatter(Output{this}, format_).WritePadded(text.data(), text.size(), prefix, prefix_length);
   return width(0);
 }
