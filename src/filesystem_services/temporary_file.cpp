@@ -47,7 +47,7 @@ result_t MakeTemporaryFileName(wstring_t& path) {
   return path.size() > kLongestPath && !filesystem::IsUncPath(path) ? eBufferTooSmall : sOk;
 }
 
-result_t TemporaryFile::Create(const wstring_t& folder) {
+result_t TemporaryFile::Create(wstring_view_t folder) {
   const security::ScopedRevertToSelf as_process;
   // A sweep takes a new file for a left one when it comes before the lock.
   constexpr int kAttempts = 16;
@@ -70,7 +70,7 @@ void TemporaryFile::Close() {
   file_.Close();
 }
 
-void SweepTemporaryFiles(const wstring_t& folder) {
+void SweepTemporaryFiles(wstring_view_t folder) {
   const security::ScopedRevertToSelf as_process;
   filesystem::DirectoryIterator entry;
   for (result_t more = entry.Open(folder); more == sOk; more = entry.Next()) {
@@ -78,7 +78,7 @@ void SweepTemporaryFiles(const wstring_t& folder) {
     filesystem::FileAttributesData data;
     if (Failed(entry.GetData(&data)) || data.attributes != platform::kAttributeNormal) continue;
 
-    wstring_t path = folder;
+    wstring_t path(folder);
     filesystem::AppendPath(path, entry.name());
     filesystem::File left;
     if (Succeeded(left.Open(path, platform::kAccessRead, platform::kOpenExisting))) {

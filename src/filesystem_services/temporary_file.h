@@ -7,6 +7,7 @@
 
 #include <oxu/basic_string.h>
 #include <oxu/result.h>
+#include <oxu/string_view.h>
 
 #include "oxu/file/file.h"
 
@@ -20,7 +21,7 @@ class TemporaryFile {
 
   // Makes a new file in `folder`; an empty one stands for the system's own. ePathNotFound when the
   // folder is missing, or a link. Nothing may be open.
-  result_t Create(const wstring_t& folder);
+  result_t Create(wstring_view_t folder);
 
   // Deletes the file.
   void Close();
@@ -38,6 +39,6 @@ class TemporaryFile {
 result_t MakeTemporaryFileName(wstring_t& path);
 
 // Deletes the temporary files that nobody uses: those of processes that did not live to do it.
-void SweepTemporaryFiles(const wstring_t& folder);
+void SweepTemporaryFiles(wstring_view_t folder);
 
 }  // namespace oxu

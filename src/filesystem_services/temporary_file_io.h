@@ -18,7 +18,7 @@ class TemporaryFileIo
     : public Implements<IIO, IFileProperties, IDeletableIO, IAccessModeIO, IRandomAccessIO> {
  public:
   // `folder` is that of TemporaryFile::Create.
-  explicit TemporaryFileIo(const wstring_t& folder) : folder_(folder) {}
+  explicit TemporaryFileIo(wstring_view_t folder) : folder_(folder) {}
 
   // IIO
   result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override;
