@@ -163,7 +163,8 @@ inline void anyptr_t::Assign(const AnyRecordPointer& source, IAllocator* allocat
   if (!allocator) allocator = source.allocator();
   if (!allocator) allocator = detail::HeapAllocator::Get();
   const StructureDescriptor* const descriptor = source.descriptor();
-  void* const clone = descriptor->operations->Clone(source.object(), allocator);
+  void* const clone =
+      descriptor ? descriptor->operations->Clone(source.object(), allocator) : nullptr;
   if (!clone) throw std::bad_alloc();
   // The source may be this very pointer and the last to hold the allocator.
   const ObjectPtr<IAllocator> keep(allocator);

@@ -7,12 +7,22 @@
 #pragma once
 
 #include <algorithm>
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <string>
 #include <type_traits>
 
 namespace oxu {
+
+// Whatever has elements in one piece that such a pointer can point at.
+template <class T, class Pointer>
+concept HoldsElements = requires(T& holder) {
+  { holder.data() } -> std::convertible_to<Pointer>;
+  { holder.size() } -> std::convertible_to<std::size_t>;
+  requires std::is_same_v<std::remove_cvref_t<decltype(*holder.data())>,
+                          std::remove_cv_t<std::remove_pointer_t<Pointer>>>;
+};
 
 // Named by its kind of pointer; what that points at may be const.
 template <class Pointer = std::uint8_t*>
@@ -34,15 +44,9 @@ class range_t {
       : begin_(text),
         end_(text ? text + std::char_traits<value_type>::length(text) : nullptr) {}
 
-  // Anything that holds its elements in one piece.
-  template <class Container>
-  requires(!std::is_same_v<std::remove_cvref_t<Container>, range_t> &&
-           requires(std::remove_reference_t<Container> & container) {
-             requires std::is_convertible_v < std::remove_pointer_t<decltype(container.data())>(*)
-             [], element_type(*)[] > ;
-             container.size();
-           }) constexpr range_t(Container&& container)
-      : begin_(container.data()), end_(begin_ + container.size()) {}
+  template <class Holder>
+  requires HoldsElements<std::remove_reference_t<Holder>, Pointer>
+  constexpr range_t(Holder&& holder) : begin_(holder.data()), end_(begin_ + holder.size()) {}
 
   constexpr Pointer begin() const { return begin_; }
   constexpr Pointer end() const { return end_; }

@@ -213,6 +213,8 @@ class MetaInfoReader {
 // opcode is never one of these two, and kUnknown for what is no program.
 struct TypeShape {
   explicit TypeShape(const MetaTypeNode& node);
+  TypeShape(const TypeShape&) = delete;  // the fields may lie in its node
+  TypeShape& operator=(const TypeShape&) = delete;
 
   Opcode opcode = Opcode::kUnknown;
   PrimitiveCode primitive = PrimitiveCode::kNothing;
@@ -264,22 +266,30 @@ struct StructureField {
 
 // The machinery.
 
+// clang-format off
 using Primitives = CodedTypes<
-    CodedType<PrimitiveCode::kChar, char>, CodedType<PrimitiveCode::kWideChar, char16_t>,
-    CodedType<PrimitiveCode::kChar32, char32_t>, CodedType<PrimitiveCode::kTextView, string_view_t>,
+    CodedType<PrimitiveCode::kChar, char>,
+    CodedType<PrimitiveCode::kWideChar, char16_t>,
+    CodedType<PrimitiveCode::kChar32, char32_t>,
+    CodedType<PrimitiveCode::kTextView, string_view_t>,
     CodedType<PrimitiveCode::kWideTextView, wstring_view_t>,
     CodedType<PrimitiveCode::kText32View, basic_string_view_t<char32_t>>,
-    CodedType<PrimitiveCode::kString, string_t>, CodedType<PrimitiveCode::kWideString, wstring_t>,
+    CodedType<PrimitiveCode::kString, string_t>,
+    CodedType<PrimitiveCode::kWideString, wstring_t>,
     CodedType<PrimitiveCode::kString32, basic_string_t<char32_t>>,
-    CodedType<PrimitiveCode::kInt8, std::int8_t>, CodedType<PrimitiveCode::kUint8, std::uint8_t>,
+    CodedType<PrimitiveCode::kInt8, std::int8_t>,
+    CodedType<PrimitiveCode::kUint8, std::uint8_t>,
     CodedType<PrimitiveCode::kInt16, std::int16_t>,
     CodedType<PrimitiveCode::kUint16, std::uint16_t>,
     CodedType<PrimitiveCode::kInt32, std::int32_t>,
     CodedType<PrimitiveCode::kUint32, std::uint32_t>,
     CodedType<PrimitiveCode::kInt64, std::int64_t>,
-    CodedType<PrimitiveCode::kUint64, std::uint64_t>, CodedType<PrimitiveCode::kAny, any_t>,
-    CodedType<PrimitiveCode::kBool, bool>, CodedType<PrimitiveCode::kDouble, double>,
+    CodedType<PrimitiveCode::kUint64, std::uint64_t>,
+    CodedType<PrimitiveCode::kAny, any_t>,
+    CodedType<PrimitiveCode::kBool, bool>,
+    CodedType<PrimitiveCode::kDouble, double>,
     CodedType<PrimitiveCode::kBytes16, std::array<std::uint8_t, 16>>>;
+// clang-format on
 
 template <class T>
 concept IsPrimitive = Primitives::kHas<T>;

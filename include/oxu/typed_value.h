@@ -29,9 +29,12 @@ void MoveConstructRange(const MetaTypeNode& node, void* target, void* first, voi
 void Destroy(const MetaTypeNode& node, void* value) noexcept;
 void DestroyRange(const MetaTypeNode& node, void* first, void* last) noexcept;
 
-// The code by which an any_t names its type: a PrimitiveCode, or the serid of a record.
 template <class T>
-requires(IsPrimitive<T> || IsRecord<T>) inline constexpr std::uint32_t kTypeCodeOf = [] {
+concept HasTypeCode = IsPrimitive<T> || IsRecord<T>;
+
+// The code by which an any_t names its type: a PrimitiveCode, or the serid of a record.
+template <HasTypeCode T>
+inline constexpr std::uint32_t kTypeCodeOf = [] {
   if constexpr (IsRecord<T>) {
     return RecordType<T>::kDescriptor->serid;
   } else {
@@ -43,9 +46,8 @@ requires(IsPrimitive<T> || IsRecord<T>) inline constexpr std::uint32_t kTypeCode
 class any_t {
  public:
   any_t() = default;
-  template <class T>
-  requires(IsPrimitive<T> || IsRecord<T>) explicit any_t(T value)
-      : any_t(kTypeCodeOf<T>, kNodeOf<T>, &value) {}
+  template <HasTypeCode T>
+  explicit any_t(T value) : any_t(kTypeCodeOf<T>, kNodeOf<T>, &value) {}
   any_t(const any_t& other) : any_t(other.type_code_, other.node_, other.storage_) {}
   any_t(any_t&& other) noexcept { swap(other); }
   any_t& operator=(any_t other) noexcept {
@@ -81,7 +83,7 @@ class any_t {
   bool empty() const { return !storage_; }
 
   // Null when something else is held.
-  template <class T>
+  template <HasTypeCode T>
   const T* get_if() const {
     return storage_ && type_code_ == kTypeCodeOf<T> ? static_cast<const T*>(storage_) : nullptr;
   }
@@ -321,6 +323,7 @@ inline void MoveConstructRange(const MetaTypeNode& node, void* target, void* fir
   if (node.Has(kNodeIsMovable)) {
     return detail::CopyBytes(target, first, detail::SizeOf(first, last));
   }
+  // A copy that fails can be undone, half a move cannot.
   CopyConstructRange(node, target, first, last);
   DestroyRange(node, first, last);
 }

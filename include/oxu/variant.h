@@ -53,26 +53,37 @@ enum VariantTag : std::uint32_t {
 
 // What a variant can hold. The bytes of a range belong to someone else; one that a reader is to
 // fill must have been made of bytes that can be written.
+// clang-format off
 using VariantTypes = CodedTypes<
-    CodedType<kVariantEmpty, std::monostate>, CodedType<kVariantNull, std::nullptr_t>,
-    CodedType<kVariantBool, bool>, CodedType<kVariantInt8, std::int8_t>,
-    CodedType<kVariantInt16, std::int16_t>, CodedType<kVariantInt32, std::int32_t>,
-    CodedType<kVariantInt64, std::int64_t>, CodedType<kVariantUint8, std::uint8_t>,
-    CodedType<kVariantUint16, std::uint16_t>, CodedType<kVariantUint32, std::uint32_t>,
-    CodedType<kVariantUint64, std::uint64_t>, CodedType<kVariantDouble, double>,
-    CodedType<kVariantDateTime, datetime_t>, CodedType<kVariantInterface, ObjectPtr<IObject>>,
-    CodedType<kVariantString, string_t>, CodedType<kVariantWideString, wstring_t>,
-    CodedType<kVariantByteRange, range_t<const std::uint8_t*>>, CodedType<kVariantRecord, anyptr_t>,
+    CodedType<kVariantEmpty, std::monostate>,
+    CodedType<kVariantNull, std::nullptr_t>,
+    CodedType<kVariantBool, bool>,
+    CodedType<kVariantInt8, std::int8_t>,
+    CodedType<kVariantInt16, std::int16_t>,
+    CodedType<kVariantInt32, std::int32_t>,
+    CodedType<kVariantInt64, std::int64_t>,
+    CodedType<kVariantUint8, std::uint8_t>,
+    CodedType<kVariantUint16, std::uint16_t>,
+    CodedType<kVariantUint32, std::uint32_t>,
+    CodedType<kVariantUint64, std::uint64_t>,
+    CodedType<kVariantDouble, double>,
+    CodedType<kVariantDateTime, datetime_t>,
+    CodedType<kVariantInterface, ObjectPtr<IObject>>,
+    CodedType<kVariantString, string_t>,
+    CodedType<kVariantWideString, wstring_t>,
+    CodedType<kVariantByteRange, range_t<const std::uint8_t*>>,
+    CodedType<kVariantRecord, anyptr_t>,
     CodedType<kVariantByteVector, vector_t<std::uint8_t>>>;
+// clang-format on
 
 template <class T>
-concept InVariant = VariantTypes::kHas<T>;
+concept InVariant = VariantTypes::kHas<std::remove_cvref_t<T>>;
 
 class variant_t {
  public:
   variant_t() = default;
-  template <class T>
-  requires InVariant<std::remove_cvref_t<T>> variant_t(T&& value) {
+  template <InVariant T>
+  variant_t(T&& value) {
     using Value = std::remove_cvref_t<T>;
     Build<Value>(VariantTypes::kCodeOf<Value>, std::forward<T>(value));
   }
@@ -99,8 +110,8 @@ class variant_t {
 
   // A value of the type that is already held is assigned in place. When another one raises
   // std::bad_alloc, the variant is left empty.
-  template <class T>
-  requires InVariant<std::remove_cvref_t<T>> variant_t& operator=(T&& value) {
+  template <InVariant T>
+  variant_t& operator=(T&& value) {
     using Value = std::remove_cvref_t<T>;
     Assign<Value>(VariantTypes::kCodeOf<Value>, std::forward<T>(value));
     return *this;
@@ -111,11 +122,10 @@ class variant_t {
     return *this;
   }
   variant_t& operator=(variant_t&& other) noexcept {
-    if (this == &other) return *this;
-    VisitRoom(other.tag_, [&]<class T>(std::type_identity<T>) {
-      Assign<T>(other.tag_, std::move(other.Room<T>()));
+    variant_t taken(std::move(other));  // the other may be a part of what is held here
+    VisitRoom(taken.tag_, [&]<class T>(std::type_identity<T>) {
+      Assign<T>(taken.tag_, std::move(taken.Room<T>()));
     });
-    other.Reset();
     return *this;
   }
 
@@ -199,7 +209,7 @@ class variant_t {
       return;
     }
     try {
-      T built(std::forward<Value>(value));  // it may be a part of what is now held
+      T built(std::forward<Value>(value));  // the value may be a part of what is held
       Reset();
       Build<T>(tag, std::move(built));
     } catch (...) {

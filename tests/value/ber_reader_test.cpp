@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <oxu/text_convert.h>
+#include <algorithm>
 #include <sstream>
 #include <string>
 #include <vector>

@@ -16,6 +16,11 @@ struct Described {
 };
 OXU_RECORD(Described, 0x12345678, text);
 
+struct Outer {
+  variant_t inner;
+};
+OXU_RECORD(Outer, 0x87654321, inner);
+
 class Thing : public Implements<IObject> {};
 
 std::uint32_t ReferencesTo(IObject& object) {
@@ -115,6 +120,10 @@ TEST_F(VariantTest, TakesAPartOfWhatItHolds) {
   variant_t variant = anyptr_t(Described());
   variant = variant.get_if<anyptr_t>()->get<Described>().text;
   EXPECT_EQ(*variant.get_if<string_t>(), kLong);
+
+  variant = anyptr_t(Outer{.inner = std::uint32_t{5}});
+  variant = std::move(variant.get_if<anyptr_t>()->get<Outer>().inner);
+  EXPECT_EQ(*variant.get_if<std::uint32_t>(), 5u);
 }
 
 TEST_F(VariantTest, RefersToValuesElsewhere) {
