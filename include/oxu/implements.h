@@ -95,7 +95,7 @@ class Counted final : private Census, public T {
 
   std::uint32_t Release() override {
     const std::uint32_t left = references_.fetch_sub(1) - 1;
-    if (left == 0) {
+    if (left == 0 && !dying_.exchange(true)) {
       if constexpr (requires { T::OnLastRelease(this, &Destroy); }) {
         T::OnLastRelease(this, &Destroy);
       } else {
@@ -119,6 +119,7 @@ class Counted final : private Census, public T {
   ~Counted() = default;
 
   std::atomic<std::uint32_t> references_{1};
+  std::atomic<bool> dying_{false};  // what runs until the destructor ends may still use references
   Allocator memory_;
 };
 

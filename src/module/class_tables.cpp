@@ -1,5 +1,7 @@
 #include "class_tables.h"
 
+#include "oxu/sync_objects/sync_primitives_factory.h"
+
 namespace oxu {
 namespace {
 
@@ -53,7 +55,7 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {0xF40BE3DE, nullptr},  // orix objects cache
     {0xCA01541F, nullptr},  // rollback-information objects cache
     {0x5B9352E5, nullptr},  // timer factory
-    {0x7E97CBD7, nullptr},  // synchronisation objects
+    {0x7E97CBD7, CreateSyncPrimitivesFactory},
     {0xB685344B, nullptr},  // handle monitor
     {0x6DD4FC44, nullptr},  // metrics registry
     {0xB4949346, nullptr},  // memory cache manager

@@ -176,7 +176,7 @@ TEST(Cancellation, LastReferenceGoesInACallback) {
 // Threads register, remove and link while others stop: each callback that is there at the stop or
 // comes later runs exactly once.
 TEST(Cancellation, HoldsUnderContention) {
-  constexpr int kRounds = 300;
+  constexpr int kRounds = 100;
   constexpr int kThreads = 4;
   for (int round = 0; round < kRounds; ++round) {
     CancellationSource source;

@@ -1,10 +1,7 @@
 #include "oxu/sync/thread.h"
 
-#include <pthread.h>
-
 #include <atomic>
-#include <memory>
-#include <thread>
+#include <string>
 
 #include <gtest/gtest.h>
 #include <oxu/exception.h>
@@ -49,6 +46,15 @@ TEST(Thread, DestroysTheProcedureWhenItCannotStart) {
   EXPECT_FALSE(thread.Joinable());
   EXPECT_THROW(Thread([] {}), ResultCodeException);
   EXPECT_THROW(JoiningThread([](CancellationToken) {}), ResultCodeException);
+}
+
+TEST(Thread, ShowsItsDescription) {
+  std::string name;
+  Thread([&] {
+    SetCurrentThreadDescription(u"thread manager");
+    name = platform::CurrentThreadName();
+  }).Join();
+  EXPECT_EQ(name, "thread manager");
 }
 
 TEST(JoiningThread, StopsAndJoinsWhenDestroyedOrReplaced) {

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "host/module.h"
 #include "oxu/census/live_objects.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
 
@@ -195,6 +196,22 @@ TEST_F(SyncObjects, TokenOutlivesItsSource) {
   EXPECT_FALSE(token->AddCallback(&callback, Callback::Call));
   token->RemoveCallback(&callback);
   EXPECT_EQ(callback.calls, 0);
+}
+
+TEST(SyncObjectsInTheModule, WorkForAHost) {
+  const host::Module module(OXU_MODULE_PATH);
+  ObjectPtr<IObject> factory;
+  ASSERT_EQ(module.CreateObject(kSyncPrimitivesFactoryId, ConstructionContext(), factory), sOk);
+  ObjectPtr<ICancellationSourceFactory> sources;
+  ASSERT_EQ(QueryInterface(factory.get(), sources), sOk);
+  ObjectPtr<ICancellationSource> source;
+  ASSERT_EQ(sources->CreateCancellationSource(source), sOk);
+  EXPECT_TRUE(source->RequestStop());
+  EXPECT_FALSE(module.CanUnload());
+  factory.reset();
+  sources.reset();
+  source.reset();
+  EXPECT_TRUE(module.CanUnload());
 }
 
 }  // namespace
