@@ -1,0 +1,23 @@
+// A lock that processes share by its name.
+#pragma once
+
+#include <oxu/object.h>
+
+namespace oxu {
+
+// Held by any number of readers or by one writer, in whatever processes they are. What a process
+// holds is free when it ends.
+//
+// Not re-entrant: a thread that holds the lock in any way and asks for it again waits for itself,
+// save for two read locks.
+struct INamedReadWriteLock : Interface<0xD8F8F033> {
+  virtual result_t Reserved1() = 0;  // eNotImplemented
+  virtual result_t LockShared() = 0;
+  virtual result_t Reserved2() = 0;  // eNotImplemented
+  virtual result_t Lock() = 0;
+  // Ends the write lock when this object holds it, else one read lock. eInvalidState when it holds
+  // neither.
+  virtual result_t Unlock() = 0;
+};
+
+}  // namespace oxu
