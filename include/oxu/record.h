@@ -98,6 +98,7 @@ struct Declaration {
 // Found for a type that neither is a record nor derives from one.
 struct NoDeclaration {
   using Self = void;
+  static constexpr std::size_t kFieldCount = 0;
 };
 NoDeclaration DescribeRecord(const void*, Tag);
 
@@ -256,22 +257,17 @@ struct Field<fixed_string_t<Capacity, Char>> {
 };
 
 template <class T, std::uint32_t Flags>
-inline constexpr FieldExtension kRecordExtension{
-    .flags = Flags, .value_size = sizeof(T), .record = &DescriptorOf<T>};
-
-template <class T, std::uint32_t Flags>
-constexpr FieldEntry DescribeNested() {
-  return {.type = kDeclaration<T>.serid,
-          .flags = Flags,
-          .size = sizeof(T),
-          .extension = &kRecordExtension<T, Flags>};
-}
+struct NestedRecord {
+  static constexpr FieldExtension kExtension{
+      .flags = kFieldHasExtension | Flags, .value_size = sizeof(T), .record = &DescriptorOf<T>};
+  static constexpr FieldEntry kEntry{.type = kDeclaration<T>.serid,
+                                     .flags = kExtension.flags,
+                                     .size = sizeof(T),
+                                     .extension = &kExtension};
+};
 
 template <Record T>
-struct Field<T> {
-  static constexpr FieldEntry kEntry =
-      DescribeNested<T, kFieldHasExtension | FlagsOf(ValueKind::Record)>();
-};
+struct Field<T> : NestedRecord<T, FlagsOf(ValueKind::Record)> {};
 
 template <class T>
 struct Field<any_record_t<T>> {
@@ -317,12 +313,15 @@ struct Field<specific_data_t> {
 
 template <class T>
 struct Field<optional_t<T>> {
-  static constexpr FieldEntry kValue = Field<T>::kEntry;
-  static constexpr FieldExtension kContained =
-      kValue.extension
-          ? *kValue.extension
-          : FieldExtension{
-                .flags = kValue.flags, .value_size = sizeof(T), .elements = kValue.elements};
+  static constexpr const FieldEntry& kValue = Field<T>::kEntry;
+  static constexpr FieldExtension kContained = [] {
+    if constexpr (requires { Field<T>::kExtension; }) {
+      return Field<T>::kExtension;
+    } else {
+      return FieldExtension{
+          .flags = kValue.flags, .value_size = sizeof(T), .elements = kValue.elements};
+    }
+  }();
   static constexpr FieldExtension kExtension{
       .flags = kFieldIsOptional | (kContained.flags & kFieldKindMask),
       .value_size = sizeof(T),
@@ -347,14 +346,10 @@ constexpr FieldEntry Describe(const char* name, std::size_t offset) {
 template <class T, class Base, class... Fields>
 constexpr auto Declare(const T*, const Base*, serid_t serid, const char* name, Fields... fields) {
   static_assert(!std::is_polymorphic_v<T>, "a record is plain data");
-  if constexpr (requires {
-                  requires Base::kFieldCount >
-                  0;
-                }) {
-    constexpr std::uint32_t kFlags =
-        kFieldHasExtension | FlagsOf(ValueKind::InlineRecord) | kFieldIsBase;
+  if constexpr (Base::kFieldCount > 0) {
+    constexpr std::uint32_t kFlags = FlagsOf(ValueKind::InlineRecord) | kFieldIsBase;
     return Declaration<T, 1 + sizeof...(fields)>{
-        serid, name, {DescribeNested<typename Base::Self, kFlags>(), fields..., FieldEntry()}};
+        serid, name, {NestedRecord<typename Base::Self, kFlags>::kEntry, fields..., FieldEntry()}};
   } else {
     return Declaration<T, sizeof...(fields)>{serid, name, {fields..., FieldEntry()}};
   }
