@@ -152,7 +152,7 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
     if (length == 0) {
       clear();
     } else if (length <= capacity_) {
-      Traits::move(data_, text, length);
+      Move(data_, text, length);
       SetSize(length);
     } else {
       pending_free_t old;
@@ -188,7 +188,7 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
     } else if (length > capacity_ - size_) {
       AppendGrowing(text, length);
     } else if (length != 0) {
-      Traits::move(data_ + size_, text, length);
+      Move(data_ + size_, text, length);
       SetSize(size_ + length);
     }
     return *this;
@@ -288,8 +288,8 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
     return b;
   }
 
-  // Growing by hand. Both leave the string's own characters where the caller can still read them
-  // when a holder is given, and free the old storage at once when it is null.
+  // Growing by hand. With a holder, the old text stays readable for as long as the holder lives;
+  // with null, its storage is freed at once.
 
   // Makes room for `extra` more characters. The caller writes them, the terminator and the size
   // follow with resize_uninitialized.
@@ -331,9 +331,39 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
   // Fills a new string.
   void Build(const Char* text, std::size_t length) {
     if (length > kInlineCapacity) reserve_extra(nullptr, length);
-    Traits::copy(data_, text, length);
+    Move(data_, text, length);
     SetSize(length);
   }
+
+// Where the compiler sees the source but not its length, it warns of the branches for longer texts.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Warray-bounds"
+#pragma GCC diagnostic ignored "-Wstringop-overread"
+  // Copies text that may overlap. Most texts are short, and cost less than a call of memmove: up to
+  // 16 bytes are two words, which may overlap and are both read before one is written.
+  static void Move(Char* to, const Char* from, std::size_t length) {
+    const std::size_t size = length * sizeof(Char);
+    const auto move_words = [=](auto first) {
+      const std::size_t second = size - sizeof(first);
+      auto last = first;
+      std::memcpy(&first, from, sizeof(first));
+      std::memcpy(&last, reinterpret_cast<const char*>(from) + second, sizeof(last));
+      std::memcpy(to, &first, sizeof(first));
+      std::memcpy(reinterpret_cast<char*>(to) + second, &last, sizeof(last));
+    };
+    if (size > 16) {
+      std::memmove(to, from, size);
+    } else if (size >= 8) {
+      move_words(std::uint64_t{});
+    } else if (size >= 4) {
+      move_words(std::uint32_t{});
+    } else if (size >= 2) {
+      move_words(std::uint16_t{});
+    } else if (size == 1) {
+      *to = *from;
+    }
+  }
+#pragma GCC diagnostic pop
 
   // Frees the old storage last, since the text may lie there.
   void AppendGrowing(const Char* text, std::size_t length) {
