@@ -1,5 +1,7 @@
 #include "class_tables.h"
 
+#include "filesystem_services/file_io_factory.h"
+#include "filesystem_services/temporary_io_factory.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
 
 namespace oxu {
@@ -60,8 +62,8 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {0x6DD4FC44, nullptr},  // metrics registry
     {0xB4949346, nullptr},  // memory cache manager
     {0xB4A63A17, nullptr},  // block allocators
-    {0x313422C8, nullptr},  // file IO
-    {0xA8B8B2F5, nullptr},  // temporary IO
+    {0x313422C8, CreateFileIoFactory},
+    {0xA8B8B2F5, CreateTemporaryIoFactory},
     {0x769225D4, nullptr},  // MIME messages
     {0xBCEB4377, nullptr},  // WLAN information
     {0x13F7059B, nullptr},  // HTTP authorization

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <regex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -81,7 +80,7 @@ TEST_F(TemporaryIoTest, FileComesWithTheFirstWriteAndGoesWithTheStream) {
   EXPECT_EQ(Write(io), sOk);
   const std::vector<std::string> files = Files();
   ASSERT_EQ(files.size(), 1u);
-  EXPECT_TRUE(std::regex_match(files[0], std::regex(kFileName))) << files[0];
+  EXPECT_THAT(files[0], MatchesRegex(kFileName));
   struct stat status;
   ASSERT_EQ(stat((folder_.path() / files[0]).c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 07777, 0600u);
