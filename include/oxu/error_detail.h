@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <mutex>
 #include <new>
 #include <optional>
@@ -150,7 +151,7 @@ inline const char* ErrorDetail::GetText(SourcePosition at) const noexcept {
   if (text_.empty()) {
     try {
       text_ = BuildText(at);
-    } catch (const std::bad_alloc&) {
+    } catch (const std::exception&) {
     }
   }
   return text_.c_str();

@@ -13,7 +13,6 @@
 #include <cstdint>
 #include <exception>
 #include <memory>
-#include <new>
 #include <optional>
 #include <utility>
 
@@ -298,7 +297,7 @@ inline wstring_t Exception::GetLocationText() const noexcept {
     format.WriteSigned(position().line);
     format.WriteText(") ");
     return text;
-  } catch (const std::bad_alloc&) {
+  } catch (const std::exception&) {
     return {};
   }
 }
