@@ -126,17 +126,19 @@ class ReadableText {
   }
   template <TextOf<Char> Other>
   friend constexpr std::strong_ordering operator<=>(const Self& a, const Other& b) {
-    StandardView left(a), right = View(b);
-    if constexpr (sizeof(Char) > 1) {
-      // The standard comparison goes unit by unit; pass over what is equal in greater steps.
-      constexpr std::size_t kStep = 32 / sizeof(Char);
-      while (!std::is_constant_evaluated() && std::min(left.size(), right.size()) >= kStep &&
-             std::memcmp(left.data(), right.data(), 32) == 0) {
-        left.remove_prefix(kStep);
-        right.remove_prefix(kStep);
-      }
+    const StandardView left = a, right = View(b);
+    if constexpr (sizeof(Char) == 1) return left <=> right;
+    // The standard comparison goes unit by unit; what is equal is passed over word by word.
+    constexpr std::size_t kStep = 8 / sizeof(Char);
+    const std::size_t common = std::min(left.size(), right.size());
+    std::size_t i = 0;
+    if (!std::is_constant_evaluated()) {
+      while (common - i >= kStep && std::memcmp(&left[i], &right[i], 8) == 0) i += kStep;
     }
-    return left <=> right;
+    for (; i < common; ++i) {
+      if (left[i] != right[i]) return left[i] <=> right[i];
+    }
+    return left.size() <=> right.size();
   }
 
  private:

@@ -26,6 +26,7 @@ TEST(StringView, OrdersByUnsignedCharactersAndThenByLength) {
 }
 
 TEST(StringView, OrdersWideTextLikeTheStandard) {
+  static_assert(wstring_view_t(u"abcdef") < u"abcdeg" && wstring_view_t(u"b") > u"abcdef");
   const std::u16string text = u"0123456789abcdefghijklmnopqrstuvwxyz0123456789";
   for (std::size_t length : {0, 1, 15, 16, 17, 32, 46}) {
     for (std::size_t changed = 0; changed < length; ++changed) {
@@ -48,7 +49,7 @@ TEST(StringView, Finds) {
   static_assert(text.find("abcabca") == npos && text.find("bc", 2, 5) == npos);
   static_assert(text.find_first_of("cb") == 1 && text.find_first_of("xy") == npos);
   static_assert(text.find_last_not_of("bc") == 3 && text.find_last_not_of("abc") == npos);
-  static_assert(text.rfind("abc") == 3 && text.find_last_of('b' == 'b' ? "b" : "") == 4);
+  static_assert(text.rfind("abc") == 3 && text.find_last_of("ba") == 4);
 }
 
 TEST(StringView, CutsWithoutOverflow) {
