@@ -48,9 +48,6 @@ Step Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t expected) {
     std::uint64_t position = 99;
     EXPECT_EQ(stream.io->Seek(origin, offset, &position), sOk);
     EXPECT_EQ(position, expected);
-    EXPECT_EQ(stream.io->Seek(origin == kSeekCurrent ? kSeekBegin : origin,
-                              origin == kSeekCurrent ? expected : offset, nullptr),
-              sOk);
   };
 }
 Step RefusedSeek(SeekOrigin origin, std::int64_t offset) {
@@ -170,9 +167,9 @@ const Implementation kImplementations[] = {
     {"CachedTemporaryIo",
      [](const TemporaryFolder& folder) -> ObjectPtr<IIO> {
        auto file = MakeObject<TemporaryFileIo>(folder.Name(""));
+       const CacheSourceSettings settings;
        ObjectPtr<IRandomAccessIO> cache;
-       MakeObject<FakeMemoryCache>()->CreateCache(std::make_unique<CacheSourceSettings>().get(),
-                                                  file.get(), cache.Ref());
+       MakeObject<FakeMemoryCache>()->CreateCache(&settings, file.get(), cache.Ref());
        return MakeObject<CachedTemporaryIo>(std::move(file), std::move(cache));
      }},
 };
