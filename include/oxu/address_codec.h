@@ -5,6 +5,7 @@
 #include <concepts>
 #include <cstdint>
 #include <cstring>
+#include <new>
 #include <stdexcept>
 #include <type_traits>
 #include <utility>
@@ -162,16 +163,18 @@ class AddressCodec final : public IExtendedFieldCodec {
 
   std::uint32_t GetKind() const override { return 2; }
 
-  result_t StoreValue(IServiceLocator*, const void* value, IStorage* node) const override try {
+  result_t StoreValue(IServiceLocator*, const void* value, IStorage* node) const override {
     const auto text = address_codec::ToText(*static_cast<const T*>(value));
-    const types::variant_t stored(string_t(text.data(), text.size()));
-    return node->SetValue("value", &stored, nullptr);
-  } catch (const std::bad_alloc&) {
-    return eOutOfMemory;
+    try {
+      const types::variant_t stored(string_t(text.data(), text.size()));
+      return node->SetValue("value", &stored, nullptr);
+    } catch (const std::bad_alloc&) {
+      return eOutOfMemory;
+    }
   }
 
   result_t StoreBinary(IServiceLocator*, const void* value,
-                       vector_t<std::uint8_t>* bytes) const override try {
+                       vector_t<std::uint8_t>* bytes) const override {
     const T& address = *static_cast<const T*>(value);
     std::uint8_t form[1 + sizeof(T)];
     std::uint8_t* end = form;
@@ -192,12 +195,14 @@ class AddressCodec final : public IExtendedFieldCodec {
     } else {
       end = address_codec::Write(address, end);
     }
-    bytes->append(form, end);
-    return sOk;
-  } catch (const std::length_error&) {
-    return eInvalidSize;
-  } catch (const std::bad_alloc&) {
-    return eOutOfMemory;
+    try {
+      bytes->append(form, end);
+      return sOk;
+    } catch (const std::length_error&) {
+      return eInvalidSize;
+    } catch (const std::bad_alloc&) {
+      return eOutOfMemory;
+    }
   }
 
   result_t RestoreValue(IServiceLocator*, void* value, IStorage* node) const override {

@@ -78,7 +78,6 @@ enum FieldFlags : std::uint32_t {
   kFieldHasCodec = 0x40000000,
   kFieldIsSpecificData = 0x80000000,  // goes through the caller's data transformator
 
-  kFieldLowPart = 0x00000FFF,
   kFieldOnlyExtended = 0x00000025,  // as low part: all flags are in the extension
   kFieldKindMask = 0x00FF0000,
   kFieldTableEnd = 0xFFFFFFFF,

@@ -2,8 +2,8 @@
 // once, its serid and its fields.
 //
 //   struct ThreadManagerSettings {
-//     std::uint32_t maximumThreads = 10000000;
-//     duration_t idleTimeout = 60000;
+//     std::uint32_t maximumThreads = 0;
+//     duration_t idleTimeout = 0;
 //   };
 //   OXU_RECORD(ThreadManagerSettings, 0xB169848C, maximumThreads, idleTimeout);
 //
@@ -105,7 +105,7 @@ NoDeclaration DescribeRecord(const void*, Tag);
 template <class T>
 inline constexpr auto kDeclaration = DescribeRecord(static_cast<const T*>(nullptr), Tag());
 
-// True of what OXU_RECORD was written for, not of types that merely derive from it.
+// True of the types that were declared as records, not of those that merely derive from one.
 template <class T>
 concept Record =
     std::same_as<typename decltype(DescribeRecord(static_cast<const T*>(nullptr), Tag()))::Self, T>;
@@ -242,7 +242,8 @@ struct TypeCodeOf<types::variant_t> : Is<kTypeVariant> {};
 template <>
 struct TypeCodeOf<types::any_t> : Is<kTypeAny> {};
 
-// How a field of type T is described, without its name and offset.
+// How a field of type T is described, without its name and offset. Specialise it for another kind
+// of field.
 template <class T>
 struct Field {
   static constexpr FieldEntry kEntry{.type = TypeCodeOf<T>::value, .flags = 0, .size = sizeof(T)};
@@ -381,7 +382,8 @@ constexpr Declaration<T, 1> DeclareValue(serid_t serid, const char* name) {
 
 #define OXU_PRAGMA_(text) _Pragma(#text)
 
-// Spoken before the type's own DescribeRecord is declared, this finds the one of its nearest base.
+// Where this stands, the type's own DescribeRecord is not declared yet: it finds that of the
+// nearest base.
 #define OXU_NEAREST_RECORD_(Type) \
   decltype(DescribeRecord(static_cast<const Type*>(nullptr), ::oxu::record::Tag()))
 

@@ -17,6 +17,7 @@ struct IFactoryRegistry : Interface<0x0FF1D94D> {
   virtual result_t Register(clsid_t id, IObjectFactory* factory) = 0;
   virtual result_t Unregister(clsid_t id) = 0;
   virtual result_t GetFactory(clsid_t id, IObjectFactory** out) = 0;
+  // For the registry's owner, before anything else.
   virtual result_t Init(IServiceLocator* locator) = 0;
 };
 
