@@ -10,6 +10,7 @@
 #include <oxu/records/schedule.h>
 #include <oxu/records/thread.h>
 
+#include "oxu/object/object.h"
 #include "oxu/trace/boundary.h"
 
 namespace oxu {
@@ -95,5 +96,10 @@ ValueMetaInfoProvider::ValueMetaInfoProvider(IServiceLocator*)
     : StaticMetaInfoProvider(kValueRecords) {}
 ErrorReportMetaInfoProvider::ErrorReportMetaInfoProvider(IServiceLocator*)
     : StaticMetaInfoProvider(kErrorReportRecords) {}
+
+IObject* CreateErrorReportMetaInfoProvider(const ConstructionContext& context) {
+  return static_cast<IMetaInfoCatalog*>(
+      Object<ErrorReportMetaInfoProvider>::New(context.locator).relinquish());
+}
 
 }  // namespace oxu

@@ -52,4 +52,6 @@ class ErrorReportMetaInfoProvider : public StaticMetaInfoProvider {
   explicit ErrorReportMetaInfoProvider(IServiceLocator*);
 };
 
+IObject* CreateErrorReportMetaInfoProvider(const ConstructionContext& context);
+
 }  // namespace oxu

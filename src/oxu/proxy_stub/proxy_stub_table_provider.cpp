@@ -40,4 +40,14 @@ result_t ProxyStubTableProvider::GetIds(vector_t<iid_t>* out) {
   });
 }
 
+IObject* CreateEmptyInterfaceFactory(const ConstructionContext& context) {
+  try {
+    return static_cast<IProxyStubCreator*>(
+        Object<EmptyInterfaceFactory>::New(context.locator).relinquish());
+  } catch (...) {
+    throw CreateInstanceException(TraceCurrentExceptionFor(context.locator, kConstructionFailed),
+                                  {"object/factory", 367});
+  }
+}
+
 }  // namespace oxu

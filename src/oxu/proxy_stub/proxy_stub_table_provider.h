@@ -35,4 +35,6 @@ class EmptyInterfaceFactory : public ProxyStubTableProvider {
   explicit EmptyInterfaceFactory(IServiceLocator* locator) : ProxyStubTableProvider(locator, {}) {}
 };
 
+IObject* CreateEmptyInterfaceFactory(const ConstructionContext& context);
+
 }  // namespace oxu
