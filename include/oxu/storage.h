@@ -1,7 +1,7 @@
 // A tree of named nodes that carry named values: settings files, documents, the registry.
 //
 // A child node that does not exist is ePathNotFound, a value that does not exist eFileNotFound;
-// the JSON storage answers eNotFound for both. Keep the root while its nodes are in use.
+// the JSON storage answers eNotFound for both.
 #pragma once
 
 #include <cstdint>
@@ -48,6 +48,19 @@ struct IStorage : Interface<0xFCBEDE64> {
 
   // Writes the whole tree to where it is kept.
   virtual result_t Flush() = 0;
+};
+
+// Of a node that was read from a text: where that says it. Lines and columns count from 1.
+struct IStoragePosition : Interface<0x840A08EA> {
+  virtual result_t GetPosition(std::uint32_t* line, std::uint32_t* column) = 0;
+  // eNotFound when there is no value of exactly that name.
+  virtual result_t GetValuePosition(const char* name, std::uint32_t* line,
+                                    std::uint32_t* column) = 0;
+};
+
+// Of a node whose children may share a name.
+struct IStorageNodeRemover : Interface<0x50F6A592> {
+  virtual result_t RemoveNode(std::uint32_t index) = 0;
 };
 
 }  // namespace oxu

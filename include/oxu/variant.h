@@ -173,6 +173,13 @@ class variant_t {
       visit(*static_cast<const T*>(data()));
     });
   }
+  // The same with a value that can be written to.
+  template <class Visitor>
+  void Visit(Visitor&& visit) {
+    VariantTypes::Visit(value_tag(), [&]<class T>(std::type_identity<T>) {
+      visit(*static_cast<T*>(data()));
+    });
+  }
 
  private:
   // Calls visit(std::type_identity<T>) for what lies in the room of a variant with that tag: the

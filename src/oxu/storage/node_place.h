@@ -1,0 +1,46 @@
+// Objects that stand for nodes of a tree whose nodes move about in memory.
+#pragma once
+
+#include <cstdint>
+
+#include <boost/intrusive/list.hpp>
+
+namespace oxu {
+
+// A node is known by the place of its parent and its index there. The places that were handed out
+// follow when nodes before theirs are taken away, and know when their own was.
+class NodePlace : public boost::intrusive::list_base_hook<> {
+ public:
+  NodePlace() = default;  // the root's
+  NodePlace(const NodePlace&) = delete;
+
+  // `parent` must outlive the stay, which Leave ends.
+  void Enter(NodePlace& parent, std::uint32_t index) {
+    parent_ = &parent;
+    index_ = index;
+    parent.children_.push_back(*this);
+  }
+  void Leave() {
+    if (is_linked()) parent_->children_.erase(List::s_iterator_to(*this));
+  }
+
+  std::uint32_t index() const { return index_; }
+  // Nothing is said about the nodes above.
+  bool IsRemoved() const { return parent_ && !is_linked(); }
+
+  // The node has lost its child at `index`.
+  void ChildRemoved(std::uint32_t index) {
+    children_.remove_and_dispose_if([&](const NodePlace& child) { return child.index_ == index; },
+                                    [](NodePlace*) {});
+    for (NodePlace& child : children_) child.index_ -= child.index_ > index;
+  }
+
+ private:
+  using List = boost::intrusive::list<NodePlace>;
+
+  NodePlace* parent_ = nullptr;
+  std::uint32_t index_ = 0;
+  List children_;
+};
+
+}  // namespace oxu
