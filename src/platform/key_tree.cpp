@@ -214,10 +214,15 @@ bool KeyValue::IsText() const {
   return type == kValueText || type == kValueExpandableText || type == kValueTexts;
 }
 
-std::u16string KeyValue::text() const {
+std::u16string KeyValue::characters() const {
   std::u16string text(data.size() / sizeof(char16_t), u'\0');
   std::copy_n(data.data(), text.size() * sizeof(char16_t),
               reinterpret_cast<std::uint8_t*>(text.data()));
+  return text;
+}
+
+std::u16string KeyValue::text() const {
+  std::u16string text = characters();
   if (text.ends_with(u'\0')) text.pop_back();
   return text;
 }

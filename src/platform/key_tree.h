@@ -73,8 +73,8 @@ struct KeyValue {
   static KeyValue OfNumber(std::uint64_t number);
 
   bool IsText() const;
-  // The characters of the data, without one terminator at their end.
-  std::u16string text() const;
+  std::u16string characters() const;  // all of the data
+  std::u16string text() const;        // without the terminator at its end
 
   bool operator==(const KeyValue&) const = default;
 };

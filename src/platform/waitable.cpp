@@ -1,5 +1,6 @@
 #include "platform/waitable.h"
 
+#include <fcntl.h>
 #include <linux/futex.h>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -217,5 +218,7 @@ Error WaitForAny(std::span<Waitable* const> things, std::size_t* which,
   for (std::size_t i = 0; i < things.size(); ++i) places[i].thing = things[i];
   return Waitable::WaitIn(places, which, milliseconds);
 }
+
+bool Descriptor::IsOpen() const { return fcntl(descriptor(), F_GETFD) != -1; }
 
 }  // namespace oxu::platform

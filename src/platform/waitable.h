@@ -43,6 +43,8 @@ class Waitable {
   bool Give(std::uint32_t count, std::uint32_t limit);
   void Clear();
 
+  int descriptor() const { return descriptor_; }
+
  private:
   struct Waiter;
   struct Place;
@@ -70,6 +72,9 @@ Error WaitForAny(std::span<Waitable* const> things, std::size_t* which,
 class Descriptor final : public Waitable {
  public:
   explicit Descriptor(int descriptor) : Waitable(Signal::kStays, 0, descriptor) {}
+
+  // False when its owner has closed it.
+  bool IsOpen() const;
 };
 
 }  // namespace oxu::platform
