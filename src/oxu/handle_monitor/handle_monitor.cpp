@@ -1,0 +1,157 @@
+#include "oxu/handle_monitor/handle_monitor.h"
+
+#include <algorithm>
+#include <array>
+#include <new>
+#include <stdexcept>
+#include <utility>
+
+#include <oxu/exception.h>
+
+#include "oxu/object/object.h"
+#include "oxu/registry_storage/key_holder.h"
+#include "oxu/trace/boundary.h"
+
+namespace oxu {
+namespace {
+
+constexpr std::size_t kMostHandles = 63;
+
+}  // namespace
+
+// Held while its callback runs, which may remove it.
+struct HandleMonitor::Entry {
+  Entry(const WaitHandle& waited, std::function<void()> called)
+      : handle(waited), callback(std::move(called)) {}
+
+  platform::Waitable* thing() { return handle.object ? handle.object.get() : &descriptor; }
+
+  const WaitHandle handle;
+  platform::Descriptor descriptor{handle.descriptor};
+  const std::function<void()> callback;
+};
+
+HandleMonitor::HandleMonitor() : thread_([this] { Loop(); }) {}
+
+HandleMonitor::~HandleMonitor() {
+  stop_ = true;
+  wake_.Set();
+  thread_.Join();
+}
+
+HandleRegistration HandleMonitor::AddHandle(const WaitHandle& handle,
+                                            std::function<void()> callback) {
+  const auto entry = std::make_shared<Entry>(handle, std::move(callback));
+  if (!handle.object && !entry->descriptor.IsOpen()) ThrowCheckResultFailed(eInvalidHandle);
+  RunOnThread([&] {
+    CheckForRoom();
+    entries_.push_back(entry);
+  });
+  return {ObjectPtr<IHandleMonitor>(this), handle};
+}
+
+result_t HandleMonitor::RemoveHandle(const WaitHandle& handle) {
+  RunOnThread([&] { Remove(handle); });
+  return sOk;
+}
+
+KeyWatch HandleMonitor::WatchKey(IStorage* key, bool watch_subtree, std::uint32_t changes,
+                                 std::function<void()> callback) {
+  ObjectPtr<IKeyHolder> holder;
+  if (!key || Failed(oxu::QueryInterface(key, holder))) {
+    ThrowCheckResultFailed(eInvalidHandle, {"handle_monitor", 326});
+  }
+  WaitHandle event;
+  RunOnThread([&] {
+    CheckForRoom();
+    const platform::Error error = holder->key().Watch(watch_subtree, changes, &event.object);
+    if (error) ThrowCheckResultFailed(Win32ErrorToResult(error), {"handle_monitor", 326});
+    entries_.push_back(std::make_shared<Entry>(event, std::move(callback)));
+  });
+  return {ObjectPtr<IRegistryChangeMonitor>(this), event};
+}
+
+bool HandleMonitor::CloseWatch(const WaitHandle& event) {
+  bool is_removed = false;
+  RunOnThread([&] { is_removed = Remove(event); });
+  return is_removed;
+}
+
+template <class Operation>
+void HandleMonitor::RunOnThread(Operation operation) {
+  // A callback can't wait for its own thread.
+  if (thread_.id() == platform::CurrentThreadId()) return operation();
+  std::packaged_task<void()> task(std::move(operation));
+  std::future<void> done = task.get_future();
+  {
+    const std::lock_guard guard(tasks_mutex_);
+    tasks_.push_back(std::move(task));
+  }
+  wake_.Set();
+  done.get();
+}
+
+void HandleMonitor::Loop() {
+  while (!stop_) {
+    std::size_t which = 0;
+    if (!WaitForSignal(&which)) continue;
+    if (which == 0) {
+      RunTasks();
+      continue;
+    }
+    const std::shared_ptr<Entry> entry = entries_[which - 1];
+    if (!entry->handle.object && !entry->descriptor.IsOpen()) {
+      Remove(entry->handle);  // its owner has forgotten it, and it would be signalled for ever
+      continue;
+    }
+    (void)Guarded([&] { entry->callback(); });
+  }
+}
+
+// 0 is the event that tasks come with; the entries follow.
+bool HandleMonitor::WaitForSignal(std::size_t* which) {
+  std::array<platform::Waitable*, 1 + kMostHandles> things = {&wake_};
+  std::transform(entries_.begin(), entries_.end(), things.begin() + 1,
+                 [](const auto& entry) { return entry->thing(); });
+  try {
+    const auto all = std::span(things).first(1 + entries_.size());
+    if (platform::WaitForAny(all, which) == platform::kNoError) return true;
+  } catch (const std::bad_alloc&) {
+  }
+  // The system lacks what it takes to wait for all. Tasks are served, and soon there may be more.
+  constexpr std::uint32_t kPause = 20;
+  *which = 0;
+  return wake_.Wait(kPause);
+}
+
+void HandleMonitor::RunTasks() {
+  for (;;) {
+    std::packaged_task<void()> task;
+    {
+      const std::lock_guard guard(tasks_mutex_);
+      if (tasks_.empty()) return;
+      task = std::move(tasks_.front());
+      tasks_.pop_front();
+    }
+    task();
+  }
+}
+
+void HandleMonitor::CheckForRoom() const {
+  if (entries_.size() == kMostHandles) throw std::runtime_error("No slot for handle");
+}
+
+bool HandleMonitor::Remove(const WaitHandle& handle) {
+  const auto found = std::find_if(entries_.begin(), entries_.end(),
+                                  [&](const auto& entry) { return entry->handle == handle; });
+  if (found == entries_.end()) return false;
+  const std::shared_ptr<Entry> removed = std::move(*found);  // what its callback owns may come back
+  entries_.erase(found);
+  return true;
+}
+
+IObject* CreateHandleMonitor(const ConstructionContext&) {
+  return static_cast<IHandleMonitor*>(Object<HandleMonitor>::New().relinquish());
+}
+
+}  // namespace oxu

@@ -1,0 +1,62 @@
+// One thread that waits for all handles; see <oxu/handle_monitor.h>.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <deque>
+#include <functional>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include <oxu/handle_monitor.h>
+#include <oxu/implements.h>
+#include <oxu/services.h>
+
+#include "oxu/sync/teardown.h"
+#include "oxu/sync/thread.h"
+#include "platform/event.h"
+
+namespace oxu {
+
+class HandleMonitor : public ThreadOwner,
+                      public Implements<IHandleMonitor, IRegistryChangeMonitor> {
+ public:
+  HandleMonitor();
+  ~HandleMonitor();
+
+  HandleRegistration AddHandle(const WaitHandle& handle, std::function<void()> callback) override;
+  result_t RemoveHandle(const WaitHandle& handle) override;
+
+  KeyWatch WatchKey(IStorage* key, bool watch_subtree, std::uint32_t changes,
+                    std::function<void()> callback) override;
+  bool CloseWatch(const WaitHandle& event) override;
+
+ private:
+  struct Entry;
+
+  // Raises what `operation` raises.
+  template <class Operation>
+  void RunOnThread(Operation operation);
+
+  // These run on the thread, to which the entries belong.
+  void Loop();
+  bool WaitForSignal(std::size_t* which);
+  void RunTasks();
+  void CheckForRoom() const;
+  bool Remove(const WaitHandle& handle);
+
+  platform::Event wake_{platform::Event::kAutoReset};
+  std::atomic<bool> stop_ = false;
+  std::mutex tasks_mutex_;
+  std::deque<std::packaged_task<void()>> tasks_;
+  std::vector<std::shared_ptr<Entry>> entries_;
+  Thread thread_;  // uses all of the above
+};
+
+// A new monitor with one reference, which is the caller's. It needs no services. Raises
+// std::bad_alloc, and ResultCodeException when the system has no thread to give.
+IObject* CreateHandleMonitor(const ConstructionContext& context);
+
+}  // namespace oxu
