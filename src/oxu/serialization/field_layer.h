@@ -66,8 +66,8 @@ struct FieldLayer {
 
   // Anything that stands between the field and its value.
   bool HasLayers() const {
-    return Has(kFieldWholeByPointer | kFieldIsVector | kFieldIsArray | kFieldIsEnabledValue |
-               kFieldIsOptional | kFieldByPointer | kFieldIsSpecificData);
+    return HasElements() || Has(kFieldWholeByPointer | kFieldIsEnabledValue | kFieldIsOptional |
+                                kFieldByPointer | kFieldIsSpecificData);
   }
   // Bytes are stored as one value, not as elements.
   bool HasElements() const { return Has(kFieldIsVector | kFieldIsArray) && type != kTypeInt8; }
@@ -78,6 +78,13 @@ struct FieldLayer {
   // no such form.
   std::uint32_t variant_tag() const {
     return IsByteVector() ? types::kVariantByteVector : VariantTagOf(type);
+  }
+
+  // The codec, if it is one that uses services and tells how much it read.
+  const IExtendedFieldCodec* extended_codec() const {
+    if (!codec || !Has(kFieldHasCodec)) return nullptr;
+    const auto* const extended = static_cast<const IExtendedFieldCodec*>(codec);
+    return extended->GetKind() >= 2 ? extended : nullptr;
   }
 
   // The transformator that storages are given with the value; null when there is none.

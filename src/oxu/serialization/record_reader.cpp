@@ -36,6 +36,8 @@ bool MakeDefaultVariant(std::uint32_t tag, variant_t& value) {
 }  // namespace
 
 result_t RecordReader::RestoreObject(anyptr_t& value, IAllocator* memory) {
+  const Allocator own = serializer_.allocator();
+  if (!memory) memory = own.get();
   RecordPlace place{value.object(), value.descriptor()};
   const result_t result = RestoreObject(place, RecordForm::kInPlace, memory);
   if (Succeeded(result) && !value) value.Attach(place.object, place.descriptor, memory);

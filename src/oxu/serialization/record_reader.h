@@ -24,7 +24,8 @@ struct RecordPlace {
 
 class RecordReader {
  public:
-  // Restores into the record that `value` holds, or gives it a new one in memory of `memory`.
+  // Restores into the record that `value` holds, or gives it a new one in memory of `memory`, or
+  // when that is null, of the serializer's allocator.
   result_t RestoreObject(anyptr_t& value, IAllocator* memory);
 
  protected:

@@ -59,8 +59,6 @@ class RecordWriter {
   // Calls store(element) for the address of each element.
   template <class Store>
   result_t StoreElements(const FieldLayer& field, const void* vector, Store store);
-  // eInvalidType when the field has no access to its elements.
-  static result_t CountElements(const FieldLayer& field, const void* vector, std::uint32_t* count);
   // Of the record that a field holds in place; null when nobody knows it.
   const StructureDescriptor* GetDescriptor(const FieldLayer& field) const {
     return field.record ? field.record : serializer_.GetMetaInfo(field.type);
@@ -93,7 +91,7 @@ class RecordWriter {
 template <class Store>
 result_t RecordWriter::StoreElements(const FieldLayer& field, const void* vector, Store store) {
   std::uint32_t count = 0;
-  if (const result_t result = CountElements(field, vector, &count); Failed(result)) return result;
+  if (const result_t result = field.elements->Size(vector, &count); Failed(result)) return result;
   for (std::uint32_t i = 0; i < count; ++i) {
     index_ = static_cast<std::int32_t>(i);
     void* element = nullptr;
