@@ -2,6 +2,9 @@
 
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
+#include "oxu/handle_monitor/handle_monitor.h"
+#include "oxu/object/factory.h"
+#include "oxu/registry_storage/registry_storage_factory.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
 
 namespace oxu {
@@ -11,6 +14,7 @@ namespace {
 result_t Absent(IServiceLocator*, clsid_t, IObjectFactory**) { return eNotImplemented; }
 
 constexpr FactoryStep kFactorySteps[] = {
+    {0x6DF6C1D8, kComponentFactory<RegistryStorageFactory>},
     {FactoryStep::kEveryId, Absent},  // serialization
     {FactoryStep::kEveryId, Absent},  // system services
     {0x2839FB5E, Absent},             // proxies and stubs of the framework's own interfaces
@@ -58,7 +62,7 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {0xCA01541F, nullptr},  // rollback-information objects cache
     {0x5B9352E5, nullptr},  // timer factory
     {0x7E97CBD7, CreateSyncPrimitivesFactory},
-    {0xB685344B, nullptr},  // handle monitor
+    {0xB685344B, CreateHandleMonitor},
     {0x6DD4FC44, nullptr},  // metrics registry
     {0xB4949346, nullptr},  // memory cache manager
     {0xB4A63A17, nullptr},  // block allocators
