@@ -13,6 +13,9 @@ std::uint64_t SystemTicks();
 // Ticks since an arbitrary start; never steps back.
 std::uint64_t MonotonicTicks();
 
+// The same, but the time during which the system sleeps counts too.
+std::uint64_t UptimeTicks();
+
 // How far local time is ahead of UTC at a moment, by the rules that hold in that year.
 struct ZoneOffset {
   std::int32_t seconds = 0;  // positive east of UTC
