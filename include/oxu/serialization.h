@@ -31,7 +31,7 @@ using byte_range_t = range_t<const std::uint8_t*>;
 
 // The caller's way to encrypt fields of specific data, such as credentials, in what is stored.
 // sOk: `out` takes the place of the bytes. sFalse: the bytes stay as they are.
-struct ISpecificDataTransformator : IObject {
+struct ISpecificDataTransformator : Interface<IObject::Id> {
   virtual result_t Store(const FieldEntry* field, byte_range_t bytes,
                          vector_t<std::uint8_t>* out) = 0;
   virtual result_t Restore(const FieldEntry* field, byte_range_t bytes,
@@ -134,7 +134,7 @@ struct IBinarySerializerEx : Interface<0x08C25A9C> {
 };
 
 // Bytes that need not lie in one piece.
-struct IDataStream : IObject {
+struct IDataStream : Interface<IObject::Id> {
   // Shortens the range to what was read.
   virtual result_t Read(ByteRange* range) = 0;
   // Up to `size` bytes in place, of which the position moves past the first or stays; fewer than
@@ -151,7 +151,7 @@ struct IDataStream : IObject {
   virtual result_t GetSize(std::uint64_t* size) = 0;
 };
 
-struct IDataStreamStorage : IObject {
+struct IDataStreamStorage : Interface<IObject::Id> {
   // Negative when it does not have the stream.
   virtual result_t HasStream(std::uint32_t id) = 0;
   virtual result_t GetStream(std::uint32_t id, IDataStream** stream) = 0;
@@ -205,7 +205,7 @@ struct IBinarySerializerFactory2 : Interface<0xCB835067> {
 };
 
 // Finds the node of a type that an any_t names by its code.
-struct ITypeResolver : IObject {
+struct ITypeResolver : Interface<IObject::Id> {
   virtual result_t Reserved() { return eNotImplemented; }  // never called
   virtual bool Resolve(std::uint32_t type_code, types::MetaTypeNode* node) = 0;
 };
