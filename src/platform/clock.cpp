@@ -22,6 +22,8 @@ std::uint64_t MonotonicTicks() { return Ticks(CLOCK_MONOTONIC, 0); }
 
 std::uint64_t UptimeTicks() { return Ticks(CLOCK_BOOTTIME, 0); }
 
+void ReadTimeZone() { tzset(); }
+
 ZoneOffset LocalZoneOffset(std::int64_t unix_seconds) {
   static const bool zone_read = (tzset(), true);  // localtime_r alone need not read it
   (void)zone_read;

@@ -23,4 +23,7 @@ struct ZoneOffset {
 };
 ZoneOffset LocalZoneOffset(std::int64_t unix_seconds);
 
+// Has LocalZoneOffset follow if the system is in another time zone now.
+void ReadTimeZone();
+
 }  // namespace oxu::platform

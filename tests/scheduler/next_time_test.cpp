@@ -8,6 +8,7 @@
 
 #include "oxu/scheduler/schedule_kinds.h"
 #include "oxu/scheduler/windows.h"
+#include "schedules.h"
 #include "zone.h"
 
 namespace oxu::scheduler {
@@ -35,48 +36,8 @@ Kind Since(datetime_t since, Kind schedule) {
 }
 
 template <class Kind>
-Kind With(std::uint32_t flags, Kind schedule) {
-  schedule.flags |= flags;
-  return schedule;
-}
-
-template <class Kind>
 Kind InUtc(Kind schedule) {
   schedule.timeType = 1;
-  return schedule;
-}
-
-WeeklySchedule Weekly(std::uint8_t days, std::uint32_t time) {
-  WeeklySchedule schedule;
-  schedule.weekDays = days;
-  schedule.timeOfDay = time;
-  return schedule;
-}
-MonthlySchedule Monthly(std::uint32_t days, std::uint32_t time) {
-  MonthlySchedule schedule;
-  schedule.monthDays = days;
-  schedule.timeOfDay = time;
-  return schedule;
-}
-DailySchedule Daily(std::uint32_t period, std::uint32_t time) {
-  DailySchedule schedule;
-  schedule.periodInDays = period;
-  schedule.timeOfDay = time;
-  return schedule;
-}
-SecondsSchedule Seconds(std::uint32_t period) {
-  SecondsSchedule schedule;
-  schedule.periodInSeconds = period;
-  return schedule;
-}
-ExactTimeSchedule Exact(datetime_t time) {
-  ExactTimeSchedule schedule;
-  schedule.exactTime = time;
-  return schedule;
-}
-OnStartSchedule OnStart(std::uint32_t delay) {
-  OnStartSchedule schedule;
-  schedule.delayInSeconds = delay;
   return schedule;
 }
 
