@@ -3,7 +3,9 @@
 
 #include <cstdint>
 #include <string>
+#include <thread>
 #include <utility>
+#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -83,4 +85,20 @@ inline std::string ValueNames(const Storage& node) {
     names += ' ';
   }
   return names;
+}
+
+// Adds, reads and removes nodes of one storage on several threads.
+inline void UseOnManyThreads(const Storage& root) {
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < 4; ++thread) {
+    threads.emplace_back([&root, name = "n" + std::to_string(thread)] {
+      for (int round = 0; round < 100; ++round) {
+        Set(Add(root, name.c_str()), "round", round);
+        EXPECT_EQ(Get<int>(Child(root, name.c_str()), "round"), round);
+        EXPECT_EQ(root->RemoveNode(name.c_str()), oxu::sOk);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(NodeNames(root), "");
 }

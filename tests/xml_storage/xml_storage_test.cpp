@@ -1,5 +1,6 @@
 #include "oxu/xml_storage/xml_storage_factory.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <limits>
@@ -413,16 +414,19 @@ TEST_F(XmlStorageTest, KilledWhileSavingLeavesAWholeFile) {
   const wstring_t path(folder.Name("settings.xml"));
   for (int round = 0; round < 10; ++round) {
     {
-      ChildProcess saver([&](auto reply) {
+      const ChildProcess saver([&](auto reply) {
+        std::atomic<bool> is_saved = false;
         std::thread([&] {
           Storage root;
           if (Failed(factory_->CreateFromFile(&path, false, root.Ref()))) std::abort();
           for (int i = 0;; ++i) {
             Set(root, "text", string_t(50'000 + i % 7 * 10'000, 'x'));
             root->Flush();
+            is_saved = true;
           }
         }).detach();
-        std::this_thread::sleep_for(std::chrono::milliseconds(20 + round));
+        while (!is_saved) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(round));
         reply(0);
       });
     }
@@ -431,5 +435,7 @@ TEST_F(XmlStorageTest, KilledWhileSavingLeavesAWholeFile) {
     EXPECT_GE(Get<string_t>(root, "text").size(), 50'000u);
   }
 }
+
+TEST_F(XmlStorageTest, ServesSeveralThreads) { UseOnManyThreads(Open()); }
 
 }  // namespace

@@ -1,12 +1,11 @@
 #include "oxu/storage/transformed_text.h"
 
 #include <cstdint>
-#include <new>
+#include <exception>
 
 namespace oxu {
 
-result_t ToTransformedText(IValueTransformator& transformator, const variant_t& value,
-                           string_t& text) {
+result_t AskForText(IValueTransformator& transformator, const variant_t& value, string_t& text) {
   constexpr std::uint32_t kUsualRoom = 255;
   std::uint32_t room = kUsualRoom;
   std::uint32_t size = room;
@@ -17,13 +16,13 @@ result_t ToTransformedText(IValueTransformator& transformator, const variant_t& 
     try {
       text.resize(room);
     } catch (const std::exception&) {
-      return eUnspecified;
+      return eOutOfMemory;
     }
     result = transformator.ToText(&value, text.data(), &size);
   }
-  if (result != sOk || size > room) return eUnspecified;
-  text.resize(size);
-  return sOk;
+  if (Succeeded(result) && size > room) return eUnexpected;
+  text.resize(size > room ? 0 : size);
+  return result;
 }
 
 }  // namespace oxu

@@ -44,7 +44,8 @@ XmlPiece::Kind KindForBlanks(string_view_t text) {
 
 result_t ReadValue(string_view_t text, variant_t* value, IValueTransformator* transformator) {
   if (!transformator) return ReadXmlValue(text, value);
-  return transformator->FromText(text.data(), static_cast<std::uint32_t>(text.size()), value);
+  const string_t copy(text);  // the transformator may change the storage
+  return transformator->FromText(copy.data(), static_cast<std::uint32_t>(copy.size()), value);
 }
 
 }  // namespace
@@ -183,7 +184,7 @@ result_t XmlNode::GetValueName(std::uint32_t index, char* buffer, std::uint32_t*
 
 result_t XmlNode::SetValue(const char* name, const variant_t* value,
                            IValueTransformator* transformator) {
-  return RunOnElement(eFileNotFound, [&](XmlElement& element) {
+  return Run([&] {
     CheckArgument(name);
     CheckArgument(value);
     const bool is_text = *name == '\0';
@@ -199,20 +200,23 @@ result_t XmlNode::SetValue(const char* name, const variant_t* value,
       text = ToXmlText(*value);
     }
 
+    XmlElement* const element = FindElement();
+    if (!element) return eFileNotFound;
     document_->is_changed = true;
     if (is_text) {
-      SetText(element, std::move(text));
+      SetText(*element, std::move(text));
       return sOk;
     }
-    const std::size_t index = FindAttribute(element, xml_name);
+    XmlList<XmlAttribute>& attributes = element->attributes;
+    const std::size_t index = FindAttribute(*element, xml_name);
     if (removes) {
       if (index == npos) return sOk;
-      element.attributes.erase(&element.attributes[index]);
+      attributes.erase(&attributes[index]);
       ++document_->removals;
     } else if (index != npos) {
-      element.attributes[index].value = std::move(text);
+      attributes[index].value = std::move(text);
     } else {
-      element.attributes.push_back({xml_name, std::move(text), {}});
+      attributes.push_back({xml_name, std::move(text), {}});
     }
     return sOk;
   });

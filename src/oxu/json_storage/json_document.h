@@ -1,0 +1,32 @@
+// A JSON document with the stream that it is kept in.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+
+#include <oxu/io.h>
+#include <oxu/json_storage.h>
+#include <oxu/tracer.h>
+
+#include "oxu/json/json_value.h"
+
+namespace oxu {
+
+// What all nodes of a storage share, under its mutex.
+struct JsonDocument {
+  ~JsonDocument();
+
+  result_t Save();
+
+  ObjectPtr<ITracer> tracer;
+  ObjectPtr<IIO> stream;  // none when the document can't be saved
+  JsonStorageSettings settings;
+  bool auto_flush = false;
+
+  std::recursive_mutex mutex;  // a transformator may come back with other calls
+  JsonValue root;              // null while the document is empty
+  bool is_changed = false;
+  std::uint32_t removals = 0;  // of items
+};
+
+}  // namespace oxu
