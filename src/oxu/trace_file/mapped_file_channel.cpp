@@ -1,0 +1,35 @@
+#include "oxu/trace_file/mapped_file_channel.h"
+
+#include <utility>
+
+#include <oxu/exception.h>
+
+#include "oxu/trace_file/open_trace_file.h"
+#include "oxu/trace_file/trace_file_text.h"
+
+namespace oxu {
+namespace {
+
+void Check(result_t result, SourcePosition at = SourcePosition::Here()) {
+  if (Failed(result)) ThrowCheckResultFailed(result, at);
+}
+
+}  // namespace
+
+MappedFileChannel::MappedFileChannel(wstring_view_t path, string_view_t header, bool shared) {
+  filesystem::File file;
+  Check(OpenTraceFile(path, shared, 0, platform::kOpenAlways, &file));
+  Check(file_.Open(std::move(file)));
+  const string_t first = MakeTraceFileHeader(header);
+  const std::string_view texts[] = {first};
+  Check(file_.Append(texts));
+}
+
+MappedFileChannel::~MappedFileChannel() { file_.Close(MakeTraceFileFooter()); }
+
+result_t MappedFileChannel::WriteLine(const TraceChannelRecord& record) {
+  const std::string_view texts[] = {record.prefix, record.message, kLineEnd};
+  return file_.Append(texts);
+}
+
+}  // namespace oxu
