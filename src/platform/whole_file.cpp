@@ -1,10 +1,14 @@
 #include "platform/whole_file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <charconv>
 #include <cstdint>
+#include <cstdio>
 #include <iterator>
+#include <utility>
 
 #include "platform/file.h"
 #include "platform/native_error.h"
@@ -14,46 +18,66 @@
 namespace oxu::platform {
 namespace {
 
-// A name beside `path` that nobody else has.
-std::u16string DraftName(std::u16string_view path) {
-  std::uint64_t unique;
-  RandomBytes(&unique, sizeof unique);
-  char digits[16];
-  char* const end = std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr;
-  std::u16string draft(path);
-  draft += u'.';
-  draft.append(digits, end);
-  return draft;
-}
+constexpr char kOpenFiles[] = "/proc/self/fd/";
 
-Error CopyPermissions(std::u16string_view from, const File& to) {
-  std::string native;
-  if (const Error error = NativePath(from, &native)) return error;
-  struct stat status;
-  if (stat(native.c_str(), &status) != 0) return kNoError;  // there is no former file
-  return fchmod(to.descriptor(), status.st_mode & 0777) == 0 ? kNoError : LastError().number();
-}
-
-Error WriteDraft(std::u16string_view draft, std::u16string_view path, std::string_view content) {
-  File file;
-  if (const Error error = file.Open(draft, kAccessWrite | kShareAll, kCreateNew)) return error;
-  if (const Error error = CopyPermissions(path, file)) return error;
-  std::size_t written;
-  if (const Error error = file.Write(content.data(), content.size(), &written)) return error;
-  return file.Flush();
-}
-
-// Returns when the names in the file's folder have reached the device.
-Error FlushFolderOf(std::u16string_view path) {
-  const std::size_t separator = path.find_last_of(u"/\\");
-  const auto folder = separator == path.npos ? u"." : path.substr(0, separator + 1);
-  File file;
-  if (const Error error =
-          file.Open(folder, kAccessRead | kShareAll, kOpenExisting, kOptionBackupSemantics)) {
-    return error;
+// New content on its way to a path. It has no name until it is whole, where the file system allows
+// that, so that a process that dies meanwhile leaves nothing behind.
+class Draft {
+ public:
+  explicit Draft(std::string path)
+      : path_(std::move(path)), folder_(path_, 0, path_.rfind('/') + 1) {
+    if (folder_.empty()) folder_ = "./";
+    std::uint64_t unique;
+    RandomBytes(&unique, sizeof unique);
+    char digits[16];
+    name_ = path_ + '.';
+    name_.append(digits, std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr);
   }
-  return file.Flush();
-}
+  ~Draft() {
+    if (is_named_) unlink(name_.c_str());
+  }
+
+  Error Write(std::string_view content) {
+    if (access(kOpenFiles, X_OK) == 0) {  // there it gets its name
+      file_ = File(open(folder_.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+    }
+    if (!file_.is_open()) {
+      file_ = File(open(name_.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600));
+      if (!file_.is_open()) return TranslatePathErrno(errno, name_.c_str());
+      is_named_ = true;
+    }
+    struct stat former;
+    if (stat(path_.c_str(), &former) == 0 &&
+        fchmod(file_.descriptor(), former.st_mode & 0777) != 0) {
+      return LastError().number();
+    }
+    std::size_t written;
+    if (const Error error = file_.Write(content.data(), content.size(), &written)) return error;
+    return file_.Flush();
+  }
+
+  // Returns when the folder has reached the device too.
+  Error Publish() {
+    if (!is_named_) {
+      const std::string open_file = kOpenFiles + std::to_string(file_.descriptor());
+      if (linkat(AT_FDCWD, open_file.c_str(), AT_FDCWD, name_.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+        return LastError().number();
+      }
+      is_named_ = true;
+    }
+    if (rename(name_.c_str(), path_.c_str()) != 0) return TranslatePathErrno(errno, path_.c_str());
+    is_named_ = false;
+    File folder(open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return folder.is_open() ? folder.Flush() : LastError().number();
+  }
+
+ private:
+  const std::string path_;
+  std::string folder_;
+  std::string name_;  // beside the path, and nobody else's
+  File file_;
+  bool is_named_ = false;
+};
 
 }  // namespace
 
@@ -73,14 +97,11 @@ Error ReadWholeFile(std::u16string_view path, std::string* content) {
 }
 
 Error ReplaceFile(std::u16string_view path, std::string_view content) {
-  const std::u16string draft = DraftName(path);
-  Error error = WriteDraft(draft, path, content);
-  if (!error) error = RenameFile(draft, path, Existing::kReplace);
-  if (error) {
-    (void)DeleteFile(draft);
-    return error;
-  }
-  return FlushFolderOf(path);
+  std::string native;
+  if (const Error error = NativePath(path, &native)) return error;
+  Draft draft(std::move(native));
+  if (const Error error = draft.Write(content)) return error;
+  return draft.Publish();
 }
 
 }  // namespace oxu::platform

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <exception>
 #include <new>
 #include <stdexcept>
 #include <utility>
@@ -29,6 +30,12 @@ struct HandleMonitor::Entry {
   const WaitHandle handle;
   platform::Descriptor descriptor{handle.descriptor};
   const std::function<void()> callback;
+};
+
+struct HandleMonitor::Task {
+  const std::function<void()>& operation;
+  std::exception_ptr error = nullptr;
+  platform::Event done{platform::Event::kAutoReset};
 };
 
 HandleMonitor::HandleMonitor() : thread_([this] { Loop(); }) {}
@@ -77,18 +84,17 @@ bool HandleMonitor::CloseWatch(const WaitHandle& event) {
   return is_removed;
 }
 
-template <class Operation>
-void HandleMonitor::RunOnThread(Operation operation) {
+void HandleMonitor::RunOnThread(const std::function<void()>& operation) {
   // A callback can't wait for its own thread.
   if (thread_.id() == platform::CurrentThreadId()) return operation();
-  std::packaged_task<void()> task(std::move(operation));
-  std::future<void> done = task.get_future();
+  Task task{operation};
   {
     const std::lock_guard guard(tasks_mutex_);
-    tasks_.push_back(std::move(task));
+    tasks_.push_back(&task);
   }
   wake_.Set();
-  done.get();
+  task.done.Wait();
+  if (task.error) std::rethrow_exception(std::move(task.error));
 }
 
 void HandleMonitor::Loop() {
@@ -126,14 +132,19 @@ bool HandleMonitor::WaitForSignal(std::size_t* which) {
 
 void HandleMonitor::RunTasks() {
   for (;;) {
-    std::packaged_task<void()> task;
+    Task* task;
     {
       const std::lock_guard guard(tasks_mutex_);
       if (tasks_.empty()) return;
-      task = std::move(tasks_.front());
+      task = tasks_.front();
       tasks_.pop_front();
     }
-    task();
+    try {
+      task->operation();
+    } catch (...) {
+      task->error = std::current_exception();
+    }
+    task->done.Set();  // and it is gone
   }
 }
 

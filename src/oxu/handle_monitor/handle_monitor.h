@@ -5,7 +5,6 @@
 #include <cstddef>
 #include <deque>
 #include <functional>
-#include <future>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -35,10 +34,10 @@ class HandleMonitor : public ThreadOwner,
 
  private:
   struct Entry;
+  struct Task;
 
   // Raises what `operation` raises.
-  template <class Operation>
-  void RunOnThread(Operation operation);
+  void RunOnThread(const std::function<void()>& operation);
 
   // These run on the thread, to which the entries belong.
   void Loop();
@@ -50,7 +49,7 @@ class HandleMonitor : public ThreadOwner,
   platform::Event wake_{platform::Event::kAutoReset};
   std::atomic<bool> stop_ = false;
   std::mutex tasks_mutex_;
-  std::deque<std::packaged_task<void()>> tasks_;
+  std::deque<Task*> tasks_;  // of threads that wait for them
   std::vector<std::shared_ptr<Entry>> entries_;
   Thread thread_;  // uses all of the above
 };
