@@ -137,7 +137,7 @@ TEST_F(BinarySerializerTest, RestoresWhatItStored) {
       bytes.insert(bytes.end(), 3, 0xEE);
       std::size_t consumed = 0;
       ASSERT_EQ(Restore(bytes, restored, form.flags, &consumed), sOk);
-      sample::ExpectSame(restored, record);
+      EXPECT_EQ(sample::FindDifferences(restored, record), "");
       EXPECT_EQ(consumed, form.reads_to_end ? bytes.size() : size);
     }
   }
@@ -496,7 +496,7 @@ TEST_F(BinarySerializerTest, KeepsRecordsInStreams) {
       anyptr_t restored;
       ASSERT_EQ(serializer_->DeserializeFromStorage(&restored, &options, storage.get(), nullptr),
                 sOk);
-      sample::ExpectSame(restored.get<sample::Record>(), record);
+      EXPECT_EQ(sample::FindDifferences(restored.get<sample::Record>(), record), "");
       EXPECT_EQ(options.version, 1u);
       EXPECT_EQ(stream.position, stream.bytes.size());
     }

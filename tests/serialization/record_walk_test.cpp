@@ -256,7 +256,7 @@ TEST_F(RecordWalkTest, RestoresWhatItStored) {
       if (options.implicit_optionals && !record.timeout) restored.timeout.reset();
       if (options.implicit_optionals && !record.center) restored.center.reset();
       if (options.implicit_optionals && !record.aliases) restored.aliases.reset();
-      sample::ExpectSame(restored, record);
+      EXPECT_EQ(sample::FindDifferences(restored, record), "");
     }
   }
 }

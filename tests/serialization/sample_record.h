@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <string>
 #include <type_traits>
 
-#include <gtest/gtest.h>
 #include <oxu/implements.h>
 #include <oxu/metainfo.h>
 #include <oxu/record.h>
@@ -259,8 +259,11 @@ bool IsSame(const T& a, const T& b) {
   }
 }
 
-inline void ExpectSame(const Record& actual, const Record& expected) {
-#define SAMPLE_SAME(field) EXPECT_TRUE(IsSame(actual.field, expected.field)) << #field
+// The names of the fields in which two records differ.
+inline std::string FindDifferences(const Record& a, const Record& b) {
+  std::string names;
+#define SAMPLE_SAME(field) \
+  if (!IsSame(a.field, b.field)) names += #field " "
   SAMPLE_SAME(revision);
   SAMPLE_SAME(title);
   SAMPLE_SAME(flag);
@@ -303,6 +306,7 @@ inline void ExpectSame(const Record& actual, const Record& expected) {
   SAMPLE_SAME(addresses);
   SAMPLE_SAME(parts);
 #undef SAMPLE_SAME
+  return names;
 }
 
 }  // namespace sample

@@ -1,0 +1,56 @@
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <vector>
+
+#include "../tests/serialization/sample_record.h"
+#include "oxu/binary_serializer/binary_serializer.h"
+
+namespace {
+
+using namespace oxu;
+
+class SilentTracer : public Implements<ITracer> {
+ public:
+  result_t GetBuffer(std::uint32_t, TraceBuffer*, std::uint32_t) override {
+    return eTraceLevelProhibited;
+  }
+  result_t Commit(char*, std::uint32_t) override { return sOk; }
+};
+
+class Locator : public Implements<IServiceLocator> {
+ public:
+  result_t GetInterface(iid_t id, std::uint32_t, void** out) override {
+    if (id == IAllocator::Id) return detail::HeapAllocator::Get()->QueryInterface(id, out);
+    if (id == ITracer::Id) return MakeObject<SilentTracer>()->QueryInterface(id, out);
+    return MakeObject<sample::Types>()->QueryInterface(id, out);
+  }
+};
+
+const ObjectPtr<BinarySerializer>& Serializer() {
+  static const auto serializer = Object<BinarySerializer>::New(MakeObject<Locator>().get());
+  return serializer;
+}
+
+result_t Restore(byte_range_t bytes, std::uint32_t flags, anyptr_t& value) {
+  std::uint32_t consumed = 0;
+  return Serializer()->DeserializeFromBuffer(bytes, &value, &consumed, flags);
+}
+
+}  // namespace
+
+// The first byte chooses the form. What was restored and stored once is restored as the same.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  constexpr std::uint32_t kForms[] = {0, eBinaryNoRecordSizes, eBinaryAbsoluteRecordEnds,
+                                      eBinaryStreamFormat};
+  if (size == 0) return 0;
+  const std::uint32_t flags = kForms[*data % std::size(kForms)] | eBinaryNoHeader;
+  anyptr_t record;
+  if (Failed(Restore({data + 1, data + size}, flags, record))) return 0;
+
+  const auto stored = Serializer()->SerializeToVector(record, flags);
+  anyptr_t restored;
+  if (Failed(Restore(stored, flags, restored))) std::abort();
+  if (Serializer()->SerializeToVector(restored, flags) != stored) std::abort();
+  return 0;
+}
