@@ -25,17 +25,23 @@ const StructureDescriptor* SerializerBase::GetMetaInfo(serid_t serid) const {
   return nullptr;
 }
 
-const FieldEntry* SerializerBase::FindKeyField(const StructureDescriptor& descriptor) const {
+const FieldEntry* SerializerBase::FindKeyField(const StructureDescriptor& descriptor,
+                                               std::uint32_t* offset) const {
   const FieldEntry* inline_record = nullptr;
   for (const FieldEntry* field = descriptor.fields; !field->IsEnd(); ++field) {
-    if (field->EffectiveFlags() & kFieldIsKey) return field;
+    if (field->EffectiveFlags() & kFieldIsKey) {
+      if (offset) *offset = field->offset;
+      return field;
+    }
     if (field->Kind() == ValueKind::InlineRecord) inline_record = field;
   }
   if (!inline_record) return nullptr;
   const FieldExtension* const extension = inline_record->extension;
   const StructureDescriptor* const record =
       extension && extension->record ? *extension->record : GetMetaInfo(inline_record->type);
-  return record ? FindKeyField(*record) : nullptr;
+  const FieldEntry* const key = record ? FindKeyField(*record, offset) : nullptr;
+  if (key && offset) *offset += inline_record->offset;
+  return key;
 }
 
 }  // namespace oxu

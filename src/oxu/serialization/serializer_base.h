@@ -48,8 +48,9 @@ class SerializerBase : public ObjectBase {
   const StructureDescriptor* GetMetaInfo(serid_t serid) const;
 
   // The field that names a record among others of its type, also when it is a base's; null when it
-  // has none.
-  const FieldEntry* FindKeyField(const StructureDescriptor& descriptor) const;
+  // has none. `offset` is its place in the record.
+  const FieldEntry* FindKeyField(const StructureDescriptor& descriptor,
+                                 std::uint32_t* offset = nullptr) const;
 
   // Null when the caller gave none.
   ISpecificDataTransformator* data_transformator() const { return data_transformator_.get(); }

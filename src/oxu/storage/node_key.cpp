@@ -19,16 +19,25 @@ bool HasXmlPrefix(string_view_t name) {
          (name.size() == kXmlPrefix.size() || !IsLetter(name[kXmlPrefix.size()]));
 }
 
-}  // namespace
-
-result_t ReadNodeName(IStorage& parent, std::uint32_t index, string_t* name) {
+result_t ReadName(IStorage& node, result_t (IStorage::*get)(std::uint32_t, char*, std::uint32_t*),
+                  std::uint32_t index, string_t* name) {
   std::uint32_t size = 0;
-  result_t result = parent.GetNodeName(index, nullptr, &size);
+  result_t result = (node.*get)(index, nullptr, &size);
   if (Failed(result)) return result;
   name->resize(size);
-  result = parent.GetNodeName(index, name->data(), &size);
+  result = (node.*get)(index, name->data(), &size);
   if (Succeeded(result)) name->resize(size);
   return result;
+}
+
+}  // namespace
+
+result_t ReadNodeName(IStorage& node, std::uint32_t index, string_t* name) {
+  return ReadName(node, &IStorage::GetNodeName, index, name);
+}
+
+result_t ReadValueName(IStorage& node, std::uint32_t index, string_t* name) {
+  return ReadName(node, &IStorage::GetValueName, index, name);
 }
 
 // Digits alone are an index, "item" is a list element of free storages, and the registry takes a

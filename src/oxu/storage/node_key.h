@@ -1,4 +1,4 @@
-// Nodes that are named by a key of the caller's: any text.
+// Reading names, and nodes that are named by a key of the caller's, which may be any text.
 #pragma once
 
 #include <oxu/basic_string.h>
@@ -6,8 +6,9 @@
 
 namespace oxu {
 
-// Of the child at an index.
-result_t ReadNodeName(IStorage& parent, std::uint32_t index, string_t* name);
+// Of the child or the value at an index.
+result_t ReadNodeName(IStorage& node, std::uint32_t index, string_t* name);
+result_t ReadValueName(IStorage& node, std::uint32_t index, string_t* name);
 
 // Whether every storage that takes the name also gives it back.
 bool CanNameNode(string_view_t name);
