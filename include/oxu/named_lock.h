@@ -20,4 +20,11 @@ struct INamedReadWriteLock : Interface<0xD8F8F033> {
   virtual result_t Unlock() = 0;
 };
 
+inline constexpr clsid_t kSyncObjectsFactoryId = 0xCFC85774;
+
+struct INamedLockFactory : Interface<0x4ECB4CA0> {
+  // eInvalidArgument for a name with a separator of paths in it.
+  virtual result_t CreateNamedLock(const char16_t* name, INamedReadWriteLock** out) = 0;
+};
+
 }  // namespace oxu

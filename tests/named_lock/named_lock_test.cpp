@@ -14,6 +14,7 @@
 #include "../sync/wait_for.h"
 #include "../temporary_folder.h"
 #include "host/service_locator.h"
+#include "oxu/named_lock/sync_objects_factory.h"
 #include "peer.h"
 
 namespace oxu {
@@ -187,6 +188,17 @@ TEST_F(NamedLockTest, GuardsMemoryOfManyThreadsAndProcesses) {
   EXPECT_EQ(guarded.a, kProcesses * kThreads * kRounds / 3);
   EXPECT_EQ(guarded.b, guarded.a);
   munmap(memory, sizeof(SharedPair));
+}
+
+TEST_F(NamedLockTest, FactoryGivesOnlyLocksThatWork) {
+  ObjectPtr<SyncObjectsFactory> factory;
+  ASSERT_EQ(Object<SyncObjectsFactory>::CreateInstance(host.locator.get(), factory), sOk);
+  ObjectPtr<INamedReadWriteLock> lock;
+  EXPECT_EQ(factory->CreateNamedLock(u"../data", lock.Ref()), eInvalidArgument);
+  EXPECT_FALSE(lock);
+  ASSERT_EQ(factory->CreateNamedLock(u"data", lock.Ref()), sOk);
+  EXPECT_EQ(lock->Lock(), sOk);
+  EXPECT_EQ(Count(false), 1);
 }
 
 }  // namespace
