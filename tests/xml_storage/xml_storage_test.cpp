@@ -225,13 +225,28 @@ TEST_F(XmlStorageTest, KeepsTextWithAllItsBlanks) {
 
 TEST_F(XmlStorageTest, KeepsWhatIsNoElement) {
   const Storage root = Open(
-      "\xEF\xBB\xBF<?xml version=\"1.0\"?><?style a=\"b\"?><!-- a --><a>\n<!-- > "
-      "--><b/>t</a><!--z-->");
+      "\xEF\xBB\xBF<?xml version=\"1.0\"?><!DOCTYPE a [<!ELEMENT a ANY>] ><?style [a]?><!-- a -->"
+      "<a>\n<!-- > --><b/>t</a><!--z-->");
   root->RemoveNode("b");
   Add(root, "c");
   EXPECT_EQ(Save(root),
-            "<?xml version=\"1.0\"?>\r\n<?style a=\"b\"?>\r\n<!-- a -->\r\n"
-            "<a>\r\n    <!-- > -->\r\n    t\r\n    <c />\r\n</a>\r\n<!--z-->\r\n");
+            "<?xml version=\"1.0\"?>\r\n<!DOCTYPE a [<!ELEMENT a ANY>] >\r\n<?style [a]?>\r\n"
+            "<!-- a -->\r\n<a>\r\n    <!-- > -->\r\n    t\r\n    <c />\r\n</a>\r\n<!--z-->\r\n");
+}
+
+TEST_F(XmlStorageTest, ReadsDocumentsOfOneByteCharacters) {
+  vector_t<std::uint8_t> bytes;
+  for (const char ch : std::string("<?xml version='1.0' encoding='ISO-8859-1'?>"
+                                   "<a x='\xE9&#8364;'/>")) {
+    bytes.push_back(ch);
+  }
+  const auto stream = MakeObject<BufferIO>();
+  stream->Init(bytes);
+  Storage root;
+  ASSERT_EQ(factory2_->OpenIO(stream.get(), false, root.Ref()), sOk);
+  EXPECT_EQ(Get<wstring_t>(root, "x"), u"\u00E9\u20AC");
+  EXPECT_EQ(root->Flush(), sOk);
+  EXPECT_EQ(std::string(bytes.begin(), bytes.end()), "<a x=\"\xC3\xA9\xE2\x82\xAC\" />\r\n");
 }
 
 TEST_F(XmlStorageTest, NodesFollowTheirElements) {
@@ -331,7 +346,7 @@ TEST_F(XmlStorageTest, TellsWhatIsWrongWithAText) {
       {nested(1001), kXmlError, 1, 3001},
       {nested(1000), kXmlNoError, 0, 0},
       {std::string("<a/>\0\0", 6), kXmlNoError, 0, 0},
-      {"<?xml version='1.0' encoding='windows-1252'?><a>\xE9</a>", kXmlNoError, 0, 0},
+      {"<?xml version='1.0' encoding='KOI8-R'?><a>\xE9</a>", kXmlError, 1, 43},
       {"<a/> left over", kXmlNoError, 0, 0},
   };
   for (const auto& test : kCases) {

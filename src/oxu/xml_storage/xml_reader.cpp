@@ -11,6 +11,7 @@
 #include <oxu/text_convert.h>
 
 #include "oxu/storage/name_index.h"
+#include "oxu/xml_storage/byte_char_converter.h"
 
 namespace oxu {
 namespace {
@@ -92,8 +93,7 @@ class PositionCounter {
 // here: the library calls itself for each level, and compares each attribute with all others.
 class Reader {
  public:
-  Reader(string_view_t text, TiXmlEncoding encoding)
-      : at_(text.begin()), end_(text.end()), encoding_(encoding), positions_(at_) {
+  explicit Reader(string_view_t text) : at_(text.begin()), end_(text.end()), positions_(at_) {
     attribute_.SetDocument(&errors_);
     if (text.starts_with("\xEF\xBB\xBF")) at_ += 3;
   }
@@ -115,7 +115,7 @@ class Reader {
       } else if (StartsWith("<![CDATA[")) {
         ReadPiece(XmlPiece::kCdata, 9, "]]>", TiXmlBase::TIXML_ERROR_PARSING_CDATA);
       } else {
-        ReadPiece(XmlPiece::kMarkup, 1, ">", TiXmlBase::TIXML_ERROR_PARSING_UNKNOWN);
+        ReadMarkup();
       }
     }
     if (!IsOutside()) Fail(TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE);
@@ -170,7 +170,7 @@ class Reader {
 
   void ReadAttribute(XmlList<XmlAttribute>& attributes) {
     errors_.ClearError();
-    const char* const next = attribute_.Parse(at_, nullptr, encoding_);
+    const char* const next = attribute_.Parse(at_, nullptr, TIXML_ENCODING_UTF8);
     if (!next) Fail(errors_.Error() ? errors_.ErrorId() : TiXmlBase::TIXML_ERROR_PARSING_ELEMENT);
     const string_view_t name(attribute_.NameTStr());
     if (names_.Find(name, elements_, attributes.size(), [&](std::size_t index) {
@@ -194,7 +194,7 @@ class Reader {
 
   void ReadText() {
     TiXmlText text("");
-    const char* const next = text.Parse(at_, nullptr, encoding_);
+    const char* const next = text.Parse(at_, nullptr, TIXML_ENCODING_UTF8);
     if (!next) Fail(TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE);
     // The library takes marks of the byte order for blanks, but only where a text begins in the
     // file.
@@ -219,6 +219,23 @@ class Reader {
     at_ = found + std::strlen(end);
   }
 
+  // Up to the next ">", or of a document type that has brackets, to the one behind them.
+  void ReadMarkup() {
+    const char* end = std::strpbrk(at_, "[>");
+    if (at_[1] == '!' && end && *end == '[') {
+      do {
+        end = std::strchr(end, ']');
+        while (end && IsBlank(*++end)) {
+        }
+      } while (end && *end != '>');
+    } else {
+      end = std::strchr(at_, '>');
+    }
+    if (!end) Fail(TiXmlBase::TIXML_ERROR_PARSING_UNKNOWN);
+    AddPiece(XmlPiece::kMarkup, {at_ + 1, static_cast<std::size_t>(end - at_ - 1)});
+    at_ = end + 1;
+  }
+
   void AddPiece(XmlPiece::Kind kind, compact_string_t content) {
     XmlElement& parent = *open_.back();
     const auto elements_before = static_cast<std::uint32_t>(parent.elements.size());
@@ -227,7 +244,6 @@ class Reader {
 
   const char* at_;
   const char* const end_;  // where the terminator stands
-  const TiXmlEncoding encoding_;
   PositionCounter positions_;
   std::vector<XmlElement*> open_;  // the document, and below it the elements that have yet to end
   NameIndex names_;                // of the attributes of the last element
@@ -236,17 +252,14 @@ class Reader {
   TiXmlAttribute attribute_;
 };
 
-// Text in another encoding is taken byte by byte when it says so.
-TiXmlEncoding EncodingOf(string_view_t text) {
-  using Utf8 = text::Utf8CharConverter;
-  const std::size_t valid = text::detail::MeasureText<Utf8, text::Utf16CharConverter>(text).read;
-  if (valid == text.size()) return TIXML_ENCODING_UTF8;
+// Whether the text says that each of its bytes is one character.
+bool IsLatin1(string_view_t text) {
   TiXmlDeclaration declaration;
   declaration.Parse(text.data(), nullptr, TIXML_ENCODING_UNKNOWN);
-  std::string named = declaration.Encoding();
-  std::transform(named.begin(), named.end(), named.begin(), [](char ch) { return ch | 0x20; });
-  if (!named.empty() && named != "utf-8" && named != "utf8") return TIXML_ENCODING_LEGACY;
-  throw SyntaxError{TiXmlBase::TIXML_ERROR, text.data() + valid, "The text is not valid UTF-8."};
+  std::string encoding = declaration.Encoding();
+  std::transform(encoding.begin(), encoding.end(), encoding.begin(),
+                 [](char ch) { return ch >= 'A' && ch <= 'Z' ? ch | 0x20 : ch; });
+  return encoding == "iso-8859-1";
 }
 
 string_view_t WithoutPadding(string_view_t text) {
@@ -258,12 +271,26 @@ string_view_t WithoutPadding(string_view_t text) {
 }  // namespace
 
 XmlElement ReadXml(string_view_t padded) {
+  using Utf8 = text::Utf8CharConverter;
   const string_view_t text = WithoutPadding(padded);
+  const std::size_t valid = text::detail::MeasureText<Utf8, text::Utf16CharConverter>(text).read;
+  if (valid != text.size() && IsLatin1(text)) {
+    string_t converted;
+    ThrowIfFailed(text::ConvertEx<ByteCharConverter, Utf8>(text, converted));
+    XmlElement document = ReadXml(converted);
+    document.pieces.erase(document.pieces.begin());  // the declaration, which no longer holds
+    return document;
+  }
+
   try {
+    if (valid != text.size()) {
+      throw SyntaxError{TiXmlBase::TIXML_ERROR, text.data() + valid,
+                        "The text is not valid UTF-8."};
+    }
     if (const std::size_t terminator = text.find('\0'); terminator != npos) {
       throw SyntaxError{TiXmlBase::TIXML_ERROR_EMBEDDED_NULL, text.data() + terminator};
     }
-    return Reader(text, EncodingOf(text)).Read();
+    return Reader(text).Read();
   } catch (const SyntaxError& caught) {
     TiXmlDocument library;
     library.SetError(caught.id, nullptr, nullptr, TIXML_ENCODING_UNKNOWN);
