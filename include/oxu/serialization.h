@@ -38,11 +38,14 @@ struct ISpecificDataTransformator : Interface<IObject::Id> {
                            vector_t<std::uint8_t>* out) = 0;
 };
 
-// Offered by a data transformator that can also turn the interfaces of a record into bytes.
+// Offered by a data transformator that can also turn the interfaces of a record into bytes. The
+// context belongs to the serializer; it is null for those that store bytes and trees.
 struct IInterfaceTransformator : Interface<0x3FC3AB80> {
-  virtual result_t Store(const FieldEntry* field, IObject* object, vector_t<std::uint8_t>* out) = 0;
+  virtual result_t Store(const FieldEntry* field, void* context, IObject* object,
+                         vector_t<std::uint8_t>* out) = 0;
   // `object` receives a reference.
-  virtual result_t Restore(const FieldEntry* field, byte_range_t bytes, IObject** object) = 0;
+  virtual result_t Restore(const FieldEntry* field, void* context, byte_range_t bytes,
+                           IObject** object) = 0;
 };
 
 // Where a serializer was when it failed.

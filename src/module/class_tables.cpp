@@ -2,10 +2,12 @@
 
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
+#include "oxu/binary_serializer/binary_serializer.h"
 #include "oxu/handle_monitor/handle_monitor.h"
 #include "oxu/object/factory.h"
 #include "oxu/registry_storage/registry_storage_factory.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
+#include "oxu/type_programs/type_program_serializer.h"
 
 namespace oxu {
 namespace {
@@ -15,6 +17,10 @@ result_t Absent(IServiceLocator*, clsid_t, IObjectFactory**) { return eNotImplem
 
 constexpr FactoryStep kFactorySteps[] = {
     {0x6DF6C1D8, kComponentFactory<RegistryStorageFactory>},
+    {0x7BBEDF0D, kSerializerFactory<BinarySerializer>},
+    {0xA5FD79B7, kFreeFactory<BinarySerializerFactory, IServiceLocator*>},
+    {0x4F75655B, kFreeFactory<BinarySerializerFactory2, IServiceLocator*>},
+    {0x387255CD, kFreeFactory<TypeProgramSerializerFactory, IServiceLocator*>},
     {FactoryStep::kEveryId, Absent},  // serialization
     {FactoryStep::kEveryId, Absent},  // system services
     {0x2839FB5E, Absent},             // proxies and stubs of the framework's own interfaces

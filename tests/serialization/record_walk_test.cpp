@@ -199,12 +199,12 @@ class Transformator : public Implements<ISpecificDataTransformator, IInterfaceTr
     for (const std::uint8_t byte : bytes) out->push_back(byte - 1);
     return answer;
   }
-  result_t Store(const FieldEntry*, IObject* stored, vector_t<std::uint8_t>* out) override {
+  result_t Store(const FieldEntry*, void*, IObject* stored, vector_t<std::uint8_t>* out) override {
     object = ObjectPtr<IObject>(stored);
     out->push_back(0x77);
     return answer;
   }
-  result_t Restore(const FieldEntry*, byte_range_t bytes, IObject** out) override {
+  result_t Restore(const FieldEntry*, void*, byte_range_t bytes, IObject** out) override {
     if (bytes.size() != 1 || bytes[0] != 0x77) return eInvalidArgument;
     *out = ObjectPtr<IObject>(object).relinquish();
     return answer;

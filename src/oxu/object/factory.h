@@ -48,14 +48,17 @@ class ComponentFactory : public FactoryBase {
   }
 };
 
-template <class T, class... Locator>
+inline constexpr char kFreeObjectFailed[] = "Object2Factory";
+inline constexpr char kSerializerFailed[] = "Can't create object";
+
+template <const char* kFailure, class T, class... Locator>
 class FreeFactory : public FactoryBase {
  public:
   result_t CreateInstance(IServiceLocator* locator, iid_t id, void** out) override {
     try {
       return Object<T>::New(Locator(locator)...)->QueryInterface(id, out);
     } catch (...) {
-      return TraceCurrentExceptionFor(locator, "Object2Factory");
+      return TraceCurrentExceptionFor(locator, kFailure);
     }
   }
 };
@@ -80,6 +83,12 @@ inline constexpr Dispatcher kComponentFactory = &detail::GetFactory<detail::Comp
 // The factory of objects that need no service: makes T() on the process heap. One that looks for
 // optional services is given the locator, which may be null: kFreeFactory<T, IServiceLocator*>.
 template <class T, class... Locator>
-inline constexpr Dispatcher kFreeFactory = &detail::GetFactory<detail::FreeFactory<T, Locator...>>;
+inline constexpr Dispatcher kFreeFactory =
+    &detail::GetFactory<detail::FreeFactory<detail::kFreeObjectFailed, T, Locator...>>;
+
+// The factory of a serializer: makes T(locator) on the process heap.
+template <class T>
+inline constexpr Dispatcher kSerializerFactory =
+    &detail::GetFactory<detail::FreeFactory<detail::kSerializerFailed, T, IServiceLocator*>>;
 
 }  // namespace oxu

@@ -257,7 +257,7 @@ result_t RecordReader::RestoreInterface(const FieldLayer& field, IObject*& objec
   result_t result = RestoreValue(field.AsTransformed(), target);
   if (Failed(result)) return result;
   ObjectPtr<IObject> restored;
-  result = transformator->Restore(field.entry, stored, restored.Ref());
+  result = transformator->Restore(field.entry, nullptr, stored, restored.Ref());
   if (result != sOk) return Failed(result) ? result : eUnexpected;
   IObject* const old = std::exchange(object, restored.relinquish());
   if (old && field.kind() == ValueKind::OwnedInterface) old->Release();

@@ -167,7 +167,7 @@ result_t RecordWriter::StoreInterface(const FieldLayer& field, IObject* object) 
     return eInvalidState;
   }
   vector_t<std::uint8_t> stored;
-  const result_t result = transformator->Store(field.entry, object, &stored);
+  const result_t result = transformator->Store(field.entry, nullptr, object, &stored);
   return result == sOk ? StoreTransformed(field, stored) : Failed(result) ? result : eUnexpected;
 }
 
