@@ -9,9 +9,12 @@
 #include <cstdint>
 
 #include <oxu/io.h>
+#include <oxu/services.h>
 #include <oxu/storage.h>
 
 namespace oxu {
+
+inline constexpr clsid_t kJsonStorageFactoryId = 0x0D08A85C;
 
 struct JsonStorageSettings {
   // With a negative layout an object or array takes one line, else a line for each member. Objects
@@ -23,7 +26,7 @@ struct JsonStorageSettings {
   bool arrow_separator = false;  // "=>" stands in place of ":", which can't be read again
 };
 
-// The settings may be null for the defaults. Class 0x0D08A85C.
+// The settings may be null for the defaults.
 struct IJsonStorageFactory : Interface<0x2D52630A> {
   // An empty storage, which Flush writes to the stream.
   virtual result_t CreateJsonStorage(IIO* stream, const JsonStorageSettings* settings,

@@ -9,9 +9,13 @@
 
 #include <oxu/basic_string.h>
 #include <oxu/io.h>
+#include <oxu/services.h>
 #include <oxu/storage.h>
 
 namespace oxu {
+
+inline constexpr clsid_t kXmlStorageFactoryId = 0x624D978F;
+inline constexpr clsid_t kXmlStorageFactory2Id = 0x6332D8FD;
 
 enum XmlStorageOption : std::uint32_t {
   // Text keeps its blanks: where they would be lost to a reader, it is written as CDATA.
@@ -50,7 +54,7 @@ struct XmlParseError {
 
 // Storages that are not read-only are written back to where they came from by Flush, and when their
 // last node is released after a change. A missing or empty source gives a new document with the
-// element "root"; for a read-only storage it is an error. Class 0x624D978F.
+// element "root"; for a read-only storage it is an error.
 struct IXmlStorageFactory : Interface<0x570372FA> {
   // The storage is read-only.
   virtual result_t CreateFromString(const char* text, IStorage** out) = 0;
@@ -61,7 +65,6 @@ struct IXmlStorageFactory : Interface<0x570372FA> {
   virtual result_t CreateFromWideString(wstring_t* text, bool read_only, IStorage** out) = 0;
 };
 
-// Class 0x6332D8FD.
 struct IXmlStorageFactory2 : Interface<0x47EAA67D> {
   // A new document, whose element has the name `*root_name`.
   virtual result_t CreateNew(IIO* stream, const char* const* root_name, IStorage** out) = 0;
