@@ -30,16 +30,18 @@ void ReadAsEveryType(const oxu::JsonValue& json) {
 
 }  // namespace
 
-// What was read and written once reads as the same document.
+// What was read and written once can always be read again, as the same document.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   constexpr oxu::JsonWriteOptions kCompact{.layout = -1, .indent = -1};
+  oxu::string_t written;
   try {
     const oxu::JsonValue value = Read({data, data + size});
     ReadAsEveryType(value);
-    const oxu::string_t written = oxu::WriteJson(value, kCompact);
-    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(written.data());
-    if (oxu::WriteJson(Read({bytes, bytes + written.size()}), kCompact) != written) std::abort();
+    written = oxu::WriteJson(value, kCompact);
   } catch (const oxu::ResultCodeException&) {
+    return 0;
   }
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(written.data());
+  if (oxu::WriteJson(Read({bytes, bytes + written.size()}), kCompact) != written) std::abort();
   return 0;
 }

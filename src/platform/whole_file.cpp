@@ -7,6 +7,7 @@
 #include <charconv>
 #include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <iterator>
 #include <utility>
 
@@ -99,6 +100,11 @@ Error ReadWholeFile(std::u16string_view path, std::string* content) {
 Error ReplaceFile(std::u16string_view path, std::string_view content) {
   std::string native;
   if (const Error error = NativePath(path, &native)) return error;
+  if (char* const target = realpath(native.c_str(), nullptr)) {
+    native = target;
+    std::free(target);
+    if (access(native.c_str(), W_OK) != 0) return LastError().number();
+  }
   Draft draft(std::move(native));
   if (const Error error = draft.Write(content)) return error;
   return draft.Publish();

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <filesystem>
 #include <limits>
 #include <string>
 #include <thread>
@@ -78,7 +79,9 @@ TEST_F(XmlStorageTest, ShowsElementsAsNodesAndAttributesAsValues) {
   std::uint32_t size = 1;
   char small[1];
   EXPECT_EQ(root->GetName(small, &size), eBufferTooSmall);
-  EXPECT_EQ(root->GetNode("a b", node.Ref()), eInvalidArgument);
+  for (const char* name : {"a b", "a\xFF"}) {
+    EXPECT_EQ(root->GetNode(name, node.Ref()), eInvalidArgument);
+  }
 
   ObjectPtr<IStoragePosition> position;
   ASSERT_EQ(QueryInterface(Child(root, "c-1").get(), position), sOk);
@@ -111,6 +114,7 @@ TEST_F(XmlStorageTest, WritesValuesInTheirTextForms) {
       {wstring_t(u"<\"\u20AC\U0001F600\"\r\n>"),
        "&lt;&quot;\xE2\x82\xAC\xF0\x9F\x98\x80&quot;&#x0D;&#x0A;&gt;"},
       {wstring_t(u"&#x41;"), "&amp;#x41;"},
+      {wstring_t(u"a\0b", 3), "a&#x00;b"},
       {vector_t<std::uint8_t>(bytes, bytes + 2), "0AFF"},
       {range_t<const std::uint8_t*>(bytes, bytes + 2), "0AFF"},
   };
@@ -343,6 +347,7 @@ TEST_F(XmlStorageTest, TellsWhatIsWrongWithAText) {
       {"<a><![CDATA[ </a>", kXmlBadCdata, 1, 4},
       {std::string("<a>\0</a>", 8), kXmlError, 1, 4},
       {"<a>\xC3</a>", kXmlError, 1, 4},
+      {"<a x='&#x110000;'/>", kXmlError, 1, 4},
       {nested(1001), kXmlError, 1, 3001},
       {nested(1000), kXmlNoError, 0, 0},
       {std::string("<a/>\0\0", 6), kXmlNoError, 0, 0},
@@ -415,6 +420,14 @@ TEST_F(XmlStorageTest, KeepsFiles) {
   Set(root, "a", 1);
   EXPECT_EQ(root->Flush(), sOk);
   EXPECT_EQ(folder.Read("settings.xml"), "<root a=\"1\" />\r\n");
+
+  // A link stays one.
+  const wstring_t link(folder.Name("link.xml"));
+  std::filesystem::create_symlink("settings.xml", folder.path() / "link.xml");
+  EXPECT_EQ(factory_->CreateFromFile(&link, false, root.Ref()), sOk);
+  Set(root, "a", 2);
+  root.reset();
+  EXPECT_EQ(folder.Read("settings.xml"), "<root a=\"2\" />\r\n");
 
   // What is no XML is left alone.
   folder.Write("settings.xml", "<root");

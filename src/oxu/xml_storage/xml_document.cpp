@@ -61,7 +61,7 @@ result_t XmlDocument::Save() {
 }
 
 compact_string_t ToXmlName(string_view_t name) {
-  if (!std::all_of(name.begin(), name.end(), IsNameCharacter)) {
+  if (!std::all_of(name.begin(), name.end(), IsNameCharacter) || Utf8Length(name) != name.size()) {
     throw InvalidArgumentException("An XML name can't hold this character");
   }
   compact_string_t result;

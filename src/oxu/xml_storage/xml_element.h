@@ -1,10 +1,12 @@
 // An XML document in memory, as plain values.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include <oxu/compact_string.h>
 #include <oxu/string_view.h>
+#include <oxu/text_convert.h>
 #include <oxu/vector.h>
 
 namespace oxu {
@@ -53,6 +55,11 @@ struct XmlElement {
 // Whether a text has blanks that readers take away: around it, or more than one between words.
 inline bool HasLooseBlanks(string_view_t text) {
   return text.starts_with(' ') || text.ends_with(' ') || text.contains("  ");
+}
+
+// How much of a text is UTF-8. A document must hold nothing else, or it can't be read again.
+inline std::size_t Utf8Length(string_view_t text) {
+  return text::detail::MeasureText<text::Utf8CharConverter, text::Utf16CharConverter>(text).read;
 }
 
 // How deep elements may nest: code that goes down the tree calls itself for each level.

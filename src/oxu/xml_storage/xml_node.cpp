@@ -196,6 +196,7 @@ result_t XmlNode::SetValue(const char* name, const variant_t* value,
       const result_t result = ToTransformedText(*transformator, *value, transformed);
       if (Failed(result)) return result;
       text = transformed.c_str();
+      if (Utf8Length(text) != text.size()) return eUnspecified;
     } else {
       text = ToXmlText(*value);
     }

@@ -178,6 +178,7 @@ class Reader {
         }) != npos) {
       Fail(TiXmlBase::TIXML_ERROR_PARSING_ELEMENT);
     }
+    CheckReferences(attribute_.ValueStr());
     attributes.push_back(
         {compact_string_t(name), compact_string_t(attribute_.ValueStr()), positions_.Of(at_)});
     at_ = next;
@@ -199,6 +200,7 @@ class Reader {
     // The library takes marks of the byte order for blanks, but only where a text begins in the
     // file.
     string_view_t content(text.ValueStr());
+    CheckReferences(content);
     while (content.starts_with("\xEF\xBB\xBF") || content.starts_with("\xEF\xBF\xBE") ||
            content.starts_with("\xEF\xBF\xBF")) {
       content.remove_prefix(3);
@@ -209,6 +211,11 @@ class Reader {
                compact_string_t(content));
     }
     at_ = next;
+  }
+
+  // The text can hold references to characters that there aren't.
+  void CheckReferences(string_view_t content) {
+    if (Utf8Length(content) != content.size()) Fail(TiXmlBase::TIXML_ERROR);
   }
 
   void ReadPiece(XmlPiece::Kind kind, std::size_t start_length, const char* end, int error) {
@@ -271,12 +278,11 @@ string_view_t WithoutPadding(string_view_t text) {
 }  // namespace
 
 XmlElement ReadXml(string_view_t padded) {
-  using Utf8 = text::Utf8CharConverter;
   const string_view_t text = WithoutPadding(padded);
-  const std::size_t valid = text::detail::MeasureText<Utf8, text::Utf16CharConverter>(text).read;
+  const std::size_t valid = Utf8Length(text);
   if (valid != text.size() && IsLatin1(text)) {
     string_t converted;
-    ThrowIfFailed(text::ConvertEx<ByteCharConverter, Utf8>(text, converted));
+    ThrowIfFailed(text::ConvertEx<ByteCharConverter, text::Utf8CharConverter>(text, converted));
     XmlElement document = ReadXml(converted);
     document.pieces.erase(document.pieces.begin());  // the declaration, which no longer holds
     return document;
