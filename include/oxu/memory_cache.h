@@ -1,11 +1,24 @@
 // One budget of memory for all storage that is cached.
+//
+//   ObjectPtr<IMemoryCacheManagerFactory> factory;  // oxuCreateObject, class 0xB4949346
+//   ObjectPtr<IMemoryCacheManager> manager;
+//   factory->Create(&settings, nullptr, manager.Ref());
+//   manager->CreateCache(&cache_settings, backing, cache.Ref());
+//
+// Without limits a manager grants no memory: its caches then work on their backing storage.
 #pragma once
 
 #include <cstdint>
 
+#include <oxu/block_allocator.h>
 #include <oxu/io.h>
+#include <oxu/records/memory_cache.h>
+#include <oxu/services.h>
 
 namespace oxu {
+
+inline constexpr clsid_t kMemoryCacheManagerFactoryId = 0xB4949346;  // of oxuCreateObject
+inline constexpr clsid_t kMemoryCacheManagerId = 0x81AC2EDF;         // of oxuGetObjectFactory
 
 struct CacheSourceSettings {
   enum Flags : std::uint32_t {
@@ -33,6 +46,54 @@ struct IMemoryCacheManager : Interface<0xA574505F> {
 struct IPriorityMemoryCacheManager : Interface<0xABDC1899> {
   virtual result_t CreateCacheWithPriority(const CacheSourceSettings* settings,
                                            IRandomAccessIO* backing, IRandomAccessIO** out) = 0;
+};
+
+// Limits in bytes, all below 4 GiB; greater ones are eOutOfMemory.
+
+struct MemoryCacheLimits {
+  std::uint32_t low = 0;          // ShrinkUsedMemory goes no further
+  std::uint32_t high = 0;         // never exceeded; 0 for a cache without memory
+  std::uint64_t maximum_age = 0;  // of unused sectors, in 100 nanoseconds
+};
+
+// The record's smallest and largest cache size are the low and the high limit, its age limit is the
+// maximum age.
+using MemoryCacheLimits2 = MemoryCacheSettings2;
+
+struct IMemoryCacheLimitsReceiver : Interface<0xE6F54175> {
+  virtual result_t SetLimits(const MemoryCacheLimits* limits) = 0;
+};
+
+struct IMemoryCacheLimits : Interface<0x9B94957F, IMemoryCacheLimitsReceiver> {
+  virtual result_t GetLimits(MemoryCacheLimits* limits) = 0;
+};
+
+struct IMemoryCacheLimitsReceiver2 : Interface<0x3A5CCEFF> {
+  virtual result_t SetLimits(const MemoryCacheLimits2* limits) = 0;
+};
+
+struct IMemoryCacheLimits2 : Interface<0xDAF44635, IMemoryCacheLimitsReceiver2> {
+  virtual result_t GetLimits(MemoryCacheLimits2* limits) = 0;
+};
+
+struct IConstructMemoryCache : Interface<0x4D5BFE69> {
+  // A percentage of the physical memory other than 0 lowers the limit of the cache to that.
+  virtual result_t Construct(const MemoryCacheSettings3* settings) = 0;
+};
+
+struct IMemoryCacheManagerFactory : Interface<0x9B7F19F4> {
+  // Without an allocator the manager makes one that keeps its blocks in mapped files.
+  virtual result_t Create(const MemoryCacheSettings3* settings, IBlockAllocator* allocator,
+                          IMemoryCacheManager** out) = 0;
+};
+
+// What a host may offer to limit the disk space behind caches: the bytes by which they exceed what
+// their storage held when they were made.
+struct IDiskQuota : Interface<0xADDB5EE2> {
+  // Answers whether a cache that has `reserved` bytes may have `required` more.
+  virtual bool Reserve(std::uint64_t reserved, std::uint64_t required) = 0;
+  // A cache that has `reserved` bytes gives `size` of them back.
+  virtual void ReleaseReserved(std::uint64_t reserved, std::uint64_t size) = 0;
 };
 
 }  // namespace oxu
