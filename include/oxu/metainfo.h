@@ -26,6 +26,8 @@ struct IMetaInfoProvider : Interface<0xFE7DA4E6> {
   virtual result_t RegisterMetaInfo(serid_t serid, const StructureDescriptor* descriptor) = 0;
 };
 
+inline constexpr clsid_t kMetaInfoRegistryId = 0xD7F83506;
+
 // Takes catalogs that are asked, in the order in which they came, for what was not registered
 // itself.
 struct IMetaInfoRegistry : Interface<0x9F0EFFD8> {

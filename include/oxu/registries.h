@@ -31,6 +31,8 @@ struct IPSFactoryProvider : Interface<0xA96F285B> {
 };
 struct IPSFactoryRegistry : Interface<0x75D05098, IPSFactoryProvider> {};
 
+inline constexpr clsid_t kPSFactoryRegistryId = 0x59E90960;
+
 // Takes providers that are asked, in the order in which they came, for what was not registered
 // itself.
 struct IPSFactoryProviderRegistry : Interface<0x3E301F74> {

@@ -1,6 +1,6 @@
 // Where trace lines go: channels, which can be chained, and the trace files.
 //
-// The module's tracer (class 0x16FAFD30) hands each finished line to its sink, the first channel:
+// The module's tracer (class kTracerId) hands each finished line to its sink, the first channel:
 //
 //   tracer -> formatting channel (time, thread, level) -> splitter -> console
 //                                                                  -> trace file
@@ -17,6 +17,8 @@
 #include <oxu/tracer.h>
 
 namespace oxu {
+
+inline constexpr clsid_t kTracerId = 0x16FAFD30;
 
 struct TraceText {
   const char* begin = nullptr;
