@@ -2,15 +2,10 @@
 
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
-#include "oxu/binary_serializer/binary_serializer.h"
-#include "oxu/descriptor/static_metainfo_provider.h"
 #include "oxu/handle_monitor/handle_monitor.h"
 #include "oxu/object/factory.h"
-#include "oxu/proxy_stub/proxy_stub_table_provider.h"
-#include "oxu/registry_storage/registry_storage_factory.h"
+#include "oxu/serialization_services/serialization_dispatcher.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
-#include "oxu/system_services/system_dispatcher.h"
-#include "oxu/type_programs/type_program_serializer.h"
 
 namespace oxu {
 namespace {
@@ -19,13 +14,8 @@ namespace {
 result_t Absent(IServiceLocator*, clsid_t, IObjectFactory**) { return eNotImplemented; }
 
 constexpr FactoryStep kFactorySteps[] = {
-    {0x6DF6C1D8, kComponentFactory<RegistryStorageFactory>},
-    {0x7BBEDF0D, kSerializerFactory<BinarySerializer>},
-    {0xA5FD79B7, kFreeFactory<BinarySerializerFactory, IServiceLocator*>},
-    {0x4F75655B, kFreeFactory<BinarySerializerFactory2, IServiceLocator*>},
-    {0x387255CD, kFreeFactory<TypeProgramSerializerFactory, IServiceLocator*>},
-    {FactoryStep::kEveryId, Absent},  // serialization
-    {FactoryStep::kEveryId, SystemDispatcher},
+    {FactoryStep::kEveryId, SerializationDispatcher},
+    {FactoryStep::kEveryId, Absent},  // system services
     {0x2839FB5E, Absent},             // proxies and stubs of the framework's own interfaces
     {0x27C14243, Absent},             // root service locator
     {FactoryStep::kEveryId, Absent},  // key-value storage
@@ -65,8 +55,8 @@ constexpr FactoryStep kFactorySteps[] = {
 };
 
 constexpr CreateObjectClass kCreateObjectClasses[] = {
-    {0xA24DD4B6, CreateErrorReportMetaInfoProvider},
-    {0xE8A2813D, CreateEmptyInterfaceFactory},
+    {0xA24DD4B6, nullptr},  // descriptors of the error records
+    {0xE8A2813D, nullptr},  // empty interface factory
     {0xF40BE3DE, nullptr},  // orix objects cache
     {0xCA01541F, nullptr},  // rollback-information objects cache
     {0x5B9352E5, nullptr},  // timer factory
