@@ -2,10 +2,13 @@
 
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
+#include "oxu/descriptor/static_metainfo_provider.h"
 #include "oxu/handle_monitor/handle_monitor.h"
 #include "oxu/object/factory.h"
+#include "oxu/proxy_stub/proxy_stub_table_provider.h"
 #include "oxu/serialization_services/serialization_dispatcher.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
+#include "oxu/system_services/system_dispatcher.h"
 
 namespace oxu {
 namespace {
@@ -15,7 +18,7 @@ result_t Absent(IServiceLocator*, clsid_t, IObjectFactory**) { return eNotImplem
 
 constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, SerializationDispatcher},
-    {FactoryStep::kEveryId, Absent},  // system services
+    {FactoryStep::kEveryId, SystemDispatcher},
     {0x2839FB5E, Absent},             // proxies and stubs of the framework's own interfaces
     {0x27C14243, Absent},             // root service locator
     {FactoryStep::kEveryId, Absent},  // key-value storage
@@ -55,8 +58,8 @@ constexpr FactoryStep kFactorySteps[] = {
 };
 
 constexpr CreateObjectClass kCreateObjectClasses[] = {
-    {0xA24DD4B6, nullptr},  // descriptors of the error records
-    {0xE8A2813D, nullptr},  // empty interface factory
+    {0xA24DD4B6, CreateErrorReportMetaInfoProvider},
+    {0xE8A2813D, CreateEmptyInterfaceFactory},
     {0xF40BE3DE, nullptr},  // orix objects cache
     {0xCA01541F, nullptr},  // rollback-information objects cache
     {0x5B9352E5, nullptr},  // timer factory
