@@ -42,17 +42,14 @@ struct ThreadContextMaker {
   ~ThreadContextMaker() = default;
 };
 
-// ---- A pool whose tasks have priorities
-// ----------------------------------------------------------
-
 enum TaskState : std::uint32_t {
   kTaskQueued = 0,
   kTaskRunning = 1,
   kTaskAbsent = 2,
 };
 
-// Begins without threads, and with its settings at their defaults. Until Init has succeeded, all
-// other operations but GetSettings answer eNotInitialized.
+// A pool whose tasks have priorities. Begins without threads, and with its settings at their
+// defaults. Until Init has succeeded, all other operations but GetSettings answer eNotInitialized.
 struct IThreadPool1 : Interface<0x0BAD44EB> {
   // Once only, also when it fails. Both may be null.
   virtual result_t Init(const ThreadPoolParams* settings, ThreadContextMaker* context_maker) = 0;
@@ -85,10 +82,7 @@ struct IThreadPool1Construct : Interface<0x25854FBA> {
   virtual result_t Construct(const ThreadPoolParams* settings) = 0;
 };
 
-// ---- A pool that runs its tasks in the order in which they came
-// ----------------------------------
-
-// One task that was added. It may outlive its pool.
+// One task that was given to a pool, which it may outlive.
 struct ITaskHandle : Interface<0xEF80CE2C> {
   // Returns when the task has run or been cancelled.
   virtual result_t Wait() = 0;
@@ -97,6 +91,7 @@ struct ITaskHandle : Interface<0xEF80CE2C> {
   virtual result_t Cancel() = 0;
 };
 
+// A pool that runs its tasks in the order in which they came.
 struct IThreadPool2 : Interface<0x2D0628B9> {
   // `handle` may be null. eInsufficientResources when the pool is full or can't have a single
   // thread.
@@ -111,9 +106,6 @@ struct IThreadPool2Settings : Interface<0xA09F99EF> {
   virtual result_t SetSettings(const ThreadPoolSettings* settings) = 0;
   virtual result_t GetSettings(ThreadPoolSettings* settings) = 0;
 };
-
-// ---- Threads
-// --------------------------------------------------------------------------------------
 
 // Runs what may take long: nothing waits in a queue for another one to end.
 struct IThreadProvider : Interface<0x58FA01BF> {

@@ -1,0 +1,79 @@
+// The tasks that wait for a thread: higher priorities first, equal ones in the order in which they
+// came.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <memory_resource>
+#include <unordered_set>
+
+#include "oxu/thread_pool/task_handle.h"
+
+namespace oxu {
+
+// A task on its way through a pool.
+struct PoolTask {
+  PoolTask() = default;
+  explicit PoolTask(IRunnable* task) : task(task), identity(task) {}
+
+  ObjectPtr<IRunnable> task;            // null when it was cancelled or the handle has it
+  const IRunnable* identity = nullptr;  // only to be compared: a cancelled task may be gone
+  ObjectPtr<TaskHandle> handle;         // made for those who wait for this task or may cancel it
+
+  // Makes it when there is none. Raises std::bad_alloc.
+  const ObjectPtr<TaskHandle>& GetHandle();
+
+  // Gets the task ready to run on `thread`. False when it was cancelled.
+  bool Claim(std::uint32_t thread) {
+    if (handle) task = handle->Claim(thread);
+    return task != nullptr;
+  }
+
+  // Answers the task, now nobody's, or null when it was cancelled already.
+  [[nodiscard]] ObjectPtr<IRunnable> Cancel() {
+    return handle ? handle->TakeBack() : std::move(task);
+  }
+  bool IsCancelled() const { return handle ? handle->IsCancelled() : !task; }
+};
+
+// A cancelled task stays in its place until it is popped. Nothing but Push takes memory.
+class TaskQueue {
+ public:
+  std::size_t size() const { return size_; }
+  // Whether it is empty, and keeps much memory that only many tasks needed.
+  bool IsOutgrown() const { return size_ == 0 && largest_ > 10'000; }
+
+  // Raises std::bad_alloc, and has then not touched the task.
+  void Push(std::int32_t priority, PoolTask&& task);
+  // False when there is none.
+  bool Pop(PoolTask& task);
+
+  // The first one with this identity that was not cancelled, or null.
+  PoolTask* Find(const IRunnable* identity);
+
+  // Cancels what Find has found. Raises std::bad_alloc, and has then done nothing.
+  [[nodiscard]] ObjectPtr<IRunnable> Cancel(PoolTask& task);
+  bool HasCancelled(const IRunnable* identity) const { return cancelled_.contains(identity); }
+  // The address belongs to another task now.
+  void ForgetCancelled(const IRunnable* identity) {
+    if (!cancelled_.empty()) cancelled_.erase(identity);
+  }
+
+ private:
+  // With memory that is kept for the next tasks: many threads wait while one pushes or pops.
+  struct Levels {
+    std::pmr::unsynchronized_pool_resource memory;
+    std::pmr::map<std::int32_t, std::pmr::deque<PoolTask>, std::greater<>> by_priority{&memory};
+  };
+
+  std::unique_ptr<Levels> levels_;
+  std::size_t size_ = 0;
+  std::size_t largest_ = 0;
+  std::unordered_set<const IRunnable*> cancelled_;
+};
+
+}  // namespace oxu
