@@ -1,0 +1,94 @@
+#include "oxu/io_context/io_context_thread_pool.h"
+
+#include <atomic>
+#include <future>
+#include <stdexcept>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <pplx/pplxtasks.h>
+#include <boost/asio/post.hpp>
+
+#include "host/service_locator.h"
+#include "oxu/sync/teardown.h"
+#include "platform/thread.h"
+
+namespace oxu {
+namespace {
+
+class IoContext : public testing::Test {
+ protected:
+  // Nothing is left behind.
+  ~IoContext() override {
+    pool_.reset();
+    WaitForTeardowns();
+    EXPECT_EQ(ModuleObjectCounter, living_);
+  }
+
+  const std::int32_t living_ = ModuleObjectCounter;
+  host::Services services_;
+  std::shared_ptr<IoContextThreadPool> pool_ =
+      CreateIoContextThreadPool(services_.locator.get(), u"dns");
+};
+
+TEST_F(IoContext, TasksAndHandlersShareTheNamedThread) {
+  const pplx::task_options options(pool_->GetScheduler());
+  const std::string name = pplx::create_task(platform::CurrentThreadName, options).get();
+  EXPECT_EQ(name, "dns");
+
+  std::promise<std::uint32_t> handler;
+  boost::asio::post(pool_->GetIoContext(), [&] { handler.set_value(platform::CurrentThreadId()); });
+  const auto continuation =
+      pplx::create_task([] {}, options).then([] { return platform::CurrentThreadId(); }, options);
+  EXPECT_EQ(handler.get_future().get(), continuation.get());
+}
+
+TEST_F(IoContext, RunsWhatIsQueuedBeforeItEnds) {
+  int ran = 0;
+  for (int i = 0; i < 1000; ++i) {
+    boost::asio::post(pool_->GetIoContext(), [&, context = &pool_->GetIoContext()] {
+      ++ran;
+      boost::asio::post(*context, [&] { ++ran; });
+    });
+  }
+  pool_.reset();
+  EXPECT_EQ(ran, 2000);
+}
+
+TEST_F(IoContext, GoesOnAfterAHandlerHasRaised) {
+  std::promise<void> next;
+  boost::asio::post(pool_->GetIoContext(), [] { throw std::runtime_error("bad packet"); });
+  boost::asio::post(pool_->GetIoContext(), [&] { next.set_value(); });
+  next.get_future().get();
+  EXPECT_TRUE(services_.tracer->Contains(" iocontext::run dns threw exception"));
+  EXPECT_TRUE(services_.tracer->Contains("bad packet"));
+}
+
+TEST_F(IoContext, LastReferenceMayGoOnItsOwnThread) {
+  std::atomic<int> ran = 0;
+  for (int i = 0; i < 100; ++i) {
+    auto pool = CreateIoContextThreadPool(services_.locator.get(), u"httpcli");
+    // The task and its continuation hold the scheduler, and that the pool.
+    pplx::create_task([&ran] { ++ran; }, pplx::task_options(pool->GetScheduler())).then([&ran] {
+      ++ran;
+    });
+  }
+  while (ran != 200) platform::SleepFor(1);
+}
+
+TEST_F(IoContext, TracesItsLife) {
+  { const auto scheduler = pool_->GetScheduler(); }
+  pool_.reset();
+  std::string text;
+  for (const host::CollectingTracer::Line& line : services_.tracer->lines()) {
+    EXPECT_EQ(line.level, kTraceInfo);
+    text += line.text.substr(0, line.text.find("0x")) + "|";
+  }
+  EXPECT_THAT(text, testing::AllOf(testing::StartsWith("pplx\tIoContextThreadPool started |"),
+                                   testing::HasSubstr("|pplx\tScheduler |pplx\t~Scheduler |"),
+                                   testing::HasSubstr("|pplx\tIoContextThreadPool stopping |"),
+                                   testing::EndsWith("|pplx\tIoContextThreadPool stopped |")));
+}
+
+}  // namespace
+}  // namespace oxu
