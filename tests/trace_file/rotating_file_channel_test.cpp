@@ -49,6 +49,19 @@ class RotatingFileChannelTest : public testing::Test {
     return files;
   }
 
+  // What a process of its own does.
+  [[noreturn]] void WriteNumbered(int process, int lines) noexcept {
+    {
+      const auto channel = MakeObject<RotatingFileChannel>(settings_, false);
+      for (int i = 0; i < lines; ++i) {
+        const std::string message = std::to_string(process) + " " + std::to_string(i);
+        const TraceChannelRecord record = Line(message);
+        if (channel->Write(&record) != sOk) _exit(1);
+      }
+    }
+    _exit(0);
+  }
+
   TemporaryFolder folder_;
   RotatingFileChannelSettings settings_;
   ObjectPtr<RotatingFileChannel> channel_;
@@ -250,16 +263,7 @@ TEST_F(RotatingFileChannelTest, ProcessesShareAFolder) {
     std::vector<pid_t> processes;
     for (int process = 0; process < kProcesses; ++process) {
       processes.push_back(fork());
-      if (processes.back() != 0) continue;
-      {
-        const auto channel = MakeObject<RotatingFileChannel>(settings_, false);
-        for (int i = 0; i < kLines; ++i) {
-          const std::string message = std::to_string(process) + " " + std::to_string(i);
-          const TraceChannelRecord record = Line(message);
-          if (channel->Write(&record) != sOk) _exit(1);
-        }
-      }
-      _exit(0);
+      if (processes.back() == 0) WriteNumbered(process, kLines);
     }
     for (const pid_t process : processes) {
       int status = -1;

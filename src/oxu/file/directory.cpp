@@ -41,6 +41,7 @@ result_t CreateDirectories(wstring_view_t path) {
   wstring_view_t level = WithoutTrailingSeparators(absolute);
   while (!IsFolder(level)) {
     const result_t exists = IsExists(level);
+    if (exists == sOk && IsFolder(level)) break;  // made meanwhile
     if (exists == sOk) return eInvalidPathName;
     if (Failed(exists)) return exists;
     missing.push_back(level);

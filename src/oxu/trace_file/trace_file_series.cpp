@@ -159,7 +159,8 @@ result_t TraceFileSeries::NumberNewest(const wstring_t& name) {
     files_.erase(oldest);
     error = rename();
   }
-  if (error == platform::kFileNotFound) {  // someone has removed it
+  if (error == platform::kFileNotFound || error == platform::kPathNotFound) {
+    // Someone has taken it away, and may have put another one there since.
     files_.erase(files_.begin());
     return sOk;
   }
