@@ -207,6 +207,11 @@ std::optional<std::vector<ScheduleEntry>> ScheduleTable::TakeChanged() {
   return stored;
 }
 
+bool ScheduleTable::HasChanged() {
+  const std::lock_guard guard(mutex_);
+  return changed_;
+}
+
 void ScheduleTable::MarkChanged() {
   const std::lock_guard guard(mutex_);
   changed_ = true;

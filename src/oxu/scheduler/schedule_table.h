@@ -52,6 +52,7 @@ class ScheduleTable {
 
   // What has to be stored, none when that has not changed since the last time.
   std::optional<std::vector<ScheduleEntry>> TakeChanged();
+  bool HasChanged();
   // It could not be stored.
   void MarkChanged();
 
