@@ -13,7 +13,8 @@
 //
 //   numbers, bool, enumerations, datetime_t, texts, variant_t, any_t    a single value
 //   a record                                                            a record in the record
-//   optional_t<T>, vector_t<T>, T[n]                                    the same of any of these
+//   vector_t<T>, T[n]                                                   a list of any of these
+//   optional_t<T>                                                       the same, or nothing
 //   any_record_t<T>              an owned record of type T or of one that derives from T, or none
 //   specific_data_t              bytes that the serializer's caller may encrypt
 //
@@ -281,7 +282,10 @@ struct Field<any_record_t<T>> {
 template <class T>
 constexpr FieldEntry DescribeElements(std::uint32_t flags, std::size_t size,
                                       const IVectorAccess* access) {
-  const FieldEntry& element = Field<T>::kEntry;
+  constexpr FieldEntry element = Field<T>::kEntry;
+  static_assert((element.EffectiveFlags() &
+                 (kFieldIsVector | kFieldIsArray | kFieldIsOptional | kFieldIsSpecificData)) == 0,
+                "a list holds values and records, not lists and optionals");
   return {.type = element.type,
           .flags = flags | (element.flags & kFieldKindMask),
           .size = static_cast<std::uint32_t>(size),

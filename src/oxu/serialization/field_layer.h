@@ -32,8 +32,10 @@ enum class RecordLevel {
   kNested,  // for codecs that store their nested records in another way
 };
 
-// The tag of the variant that can hold a value of a basic type; 0 when there is none.
+// Basic types above this one have no variant of their own.
 inline constexpr std::uint32_t kLastVariantType = 65;
+
+// The tag of the variant that can hold a value of a basic type; 0 when there is none.
 constexpr std::uint32_t VariantTagOf(std::uint32_t type) {
   // clang-format off
   constexpr std::uint8_t kTags[] = {
