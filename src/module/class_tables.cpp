@@ -1,14 +1,20 @@
 #include "class_tables.h"
 
+#include <oxu/timer.h>
+
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
+#include "oxu/block_allocator/allocators_factory.h"
 #include "oxu/descriptor/static_metainfo_provider.h"
 #include "oxu/handle_monitor/handle_monitor.h"
+#include "oxu/memory_cache/memory_cache_manager_impl.h"
 #include "oxu/object/factory.h"
 #include "oxu/proxy_stub/proxy_stub_table_provider.h"
+#include "oxu/root_locator/root_service_locator.h"
 #include "oxu/serialization_services/serialization_dispatcher.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
 #include "oxu/system_services/system_dispatcher.h"
+#include "oxu/timer/timer_factory.h"
 
 namespace oxu {
 namespace {
@@ -19,8 +25,8 @@ result_t Absent(IServiceLocator*, clsid_t, IObjectFactory**) { return eNotImplem
 constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, SerializationDispatcher},
     {FactoryStep::kEveryId, SystemDispatcher},
-    {0x2839FB5E, Absent},             // proxies and stubs of the framework's own interfaces
-    {0x27C14243, Absent},             // root service locator
+    {0x2839FB5E, Absent},  // proxies and stubs of the framework's own interfaces
+    {kRootServiceLocatorId, GetRootServiceLocatorFactory},
     {FactoryStep::kEveryId, Absent},  // key-value storage
     {0x6BBEA5CA, Absent},             // persistent queue on SQLite
     {0x4C090AC5, Absent},             // file information extractor
@@ -62,12 +68,12 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {0xE8A2813D, CreateEmptyInterfaceFactory},
     {0xF40BE3DE, nullptr},  // orix objects cache
     {0xCA01541F, nullptr},  // rollback-information objects cache
-    {0x5B9352E5, nullptr},  // timer factory
+    {kTimerFactoryId, CreateTimerFactory},
     {0x7E97CBD7, CreateSyncPrimitivesFactory},
     {0xB685344B, CreateHandleMonitor},
     {0x6DD4FC44, nullptr},  // metrics registry
-    {0xB4949346, nullptr},  // memory cache manager
-    {0xB4A63A17, nullptr},  // block allocators
+    {kMemoryCacheManagerFactoryId, CreateMemoryCacheManagerFactory},
+    {kBlockAllocatorsFactoryId, memory_cache::CreateAllocatorsFactory},
     {0x313422C8, CreateFileIoFactory},
     {0xA8B8B2F5, CreateTemporaryIoFactory},
     {0x769225D4, nullptr},  // MIME messages

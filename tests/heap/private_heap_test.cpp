@@ -64,7 +64,8 @@ TEST_F(PrivateHeapTest, ThreadsShareItAndLeaveTheirBlocksBehind) {
         if (block) {
           ASSERT_EQ(*block, seed);
         }
-        block = static_cast<std::uint32_t*>(heap->Realloc(block, random() % 4 * 100));
+        const std::size_t size = block ? random() % 4 * 100 : 100;  // now and then it is freed
+        block = static_cast<std::uint32_t*>(heap->Realloc(block, size));
         if (block) *block = seed;
       }
     });

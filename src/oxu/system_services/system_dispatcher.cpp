@@ -1,11 +1,19 @@
 #include "oxu/system_services/system_dispatcher.h"
 
+#include <oxu/scheduler.h>
+#include <oxu/timer.h>
+
 #include "oxu/descriptor/metainfo_registry.h"
 #include "oxu/descriptor/static_metainfo_provider.h"
 #include "oxu/heap/allocators_factory.h"
+#include "oxu/memory_cache/memory_cache_manager_impl.h"
 #include "oxu/named_lock/sync_objects_factory.h"
 #include "oxu/registry/ps_factory_registry.h"
+#include "oxu/scheduler/scheduler_facade.h"
+#include "oxu/thread_pool/thread_manager.h"
+#include "oxu/thread_pool/thread_pool1.h"
 #include "oxu/thread_slot/thread_slot_factory.h"
+#include "oxu/timer/timer_factory.h"
 #include "oxu/trace_channel/console_channel.h"
 #include "oxu/trace_channel/debug_output_channel.h"
 #include "oxu/trace_channel/formatting_channel.h"
@@ -21,6 +29,10 @@ namespace oxu {
 namespace {
 
 constexpr ClassEntry kSystemServices[] = {
+    {kThreadPool1Id, kComponentFactory<ThreadPool1>},
+    {kMemoryCacheManagerId, kComponentFactory<MemoryCacheManagerImpl>},
+    {kSharedPoolTimerId, GetTimerClassFactory},
+    {kTimerId, GetTimerClassFactory},
     {kTracerId, kFreeFactory<RootTracer>},
     {0x45D26B24, kFreeFactory<ConsoleChannel>},
     {0x9EC3658A, kFreeFactory<SplitterChannel>},
@@ -35,6 +47,8 @@ constexpr ClassEntry kSystemServices[] = {
     {kThreadSlotFactoryId, kComponentFactory<ThreadSlotFactory>},
     {kMetaInfoRegistryId, kComponentFactory<services::MetaInfoRegistryImpl>},
     {kPSFactoryRegistryId, kComponentFactory<services::PSFactoryRegistryImpl>},
+    {kSchedulerId, kComponentFactory<scheduler::SchedulerFacade>},
+    {kThreadManagerId, kComponentFactory<ThreadManager>},
     {0x525425F5, kComponentFactory<ScheduleMetaInfoProvider>},
     {0xE8A0F48B, kComponentFactory<ThreadMetaInfoProvider>},
     {0xCA52FE06, kComponentFactory<ValueMetaInfoProvider>},
