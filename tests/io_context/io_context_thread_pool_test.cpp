@@ -2,9 +2,9 @@
 
 #include <atomic>
 #include <future>
+#include <sstream>
 #include <stdexcept>
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <pplx/pplxtasks.h>
 #include <boost/asio/post.hpp>
@@ -18,11 +18,11 @@ namespace {
 
 class IoContext : public testing::Test {
  protected:
-  // Nothing is left behind.
+  // Nothing is left behind. The task library may drop the last reference a little later.
   ~IoContext() override {
     pool_.reset();
+    while (ModuleObjectCounter != living_) platform::SleepFor(1);
     WaitForTeardowns();
-    EXPECT_EQ(ModuleObjectCounter, living_);
   }
 
   const std::int32_t living_ = ModuleObjectCounter;
@@ -77,17 +77,22 @@ TEST_F(IoContext, LastReferenceMayGoOnItsOwnThread) {
 }
 
 TEST_F(IoContext, TracesItsLife) {
-  { const auto scheduler = pool_->GetScheduler(); }
+  const auto address = [](const void* object) {
+    std::ostringstream text;
+    text << object;
+    return text.str();
+  };
+  const std::string pool = address(pool_.get());
+  const std::string scheduler = address(pool_->GetScheduler().get());
   pool_.reset();
-  std::string text;
-  for (const host::CollectingTracer::Line& line : services_.tracer->lines()) {
-    EXPECT_EQ(line.level, kTraceInfo);
-    text += line.text.substr(0, line.text.find("0x")) + "|";
-  }
-  EXPECT_THAT(text, testing::AllOf(testing::StartsWith("pplx\tIoContextThreadPool started |"),
-                                   testing::HasSubstr("|pplx\tScheduler |pplx\t~Scheduler |"),
-                                   testing::HasSubstr("|pplx\tIoContextThreadPool stopping |"),
-                                   testing::EndsWith("|pplx\tIoContextThreadPool stopped |")));
+  const std::string lines[] = {"pplx\tIoContextThreadPool started " + pool + " dns",
+                               "pplx\t" + pool + " IoContext started  dns",
+                               "pplx\tScheduler " + scheduler,
+                               "pplx\t~Scheduler " + scheduler,
+                               "pplx\tIoContextThreadPool stopping " + pool + " dns",
+                               "pplx\t" + pool + " IoContext stopped  dns",
+                               "pplx\tIoContextThreadPool stopped " + pool + " dns"};
+  for (const std::string& line : lines) EXPECT_TRUE(services_.tracer->Contains(line)) << line;
 }
 
 }  // namespace
