@@ -283,8 +283,8 @@ template <class T>
 constexpr FieldEntry DescribeElements(std::uint32_t flags, std::size_t size,
                                       const IVectorAccess* access) {
   constexpr FieldEntry element = Field<T>::kEntry;
-  static_assert((element.EffectiveFlags() &
-                 (kFieldIsVector | kFieldIsArray | kFieldIsOptional | kFieldIsSpecificData)) == 0,
+  static_assert(element.flags != kFieldOnlyExtended &&
+                    !(element.flags & (kFieldIsVector | kFieldIsArray | kFieldIsSpecificData)),
                 "a list holds values and records, not lists and optionals");
   return {.type = element.type,
           .flags = flags | (element.flags & kFieldKindMask),
