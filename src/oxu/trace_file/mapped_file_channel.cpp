@@ -4,8 +4,10 @@
 
 #include <oxu/exception.h>
 
+#include "oxu/time/clock.h"
 #include "oxu/trace_file/open_trace_file.h"
 #include "oxu/trace_file/trace_file_text.h"
+#include "platform/thread.h"
 
 namespace oxu {
 namespace {
@@ -14,11 +16,22 @@ void Check(result_t result, SourcePosition at = SourcePosition::Here()) {
   if (Failed(result)) ThrowCheckResultFailed(result, at);
 }
 
+// Who was killed keeps the files that it had mapped until the system has taken all of it apart. The
+// next one, which may be started at once, waits a little for its trace file.
+result_t OpenWhenFree(wstring_view_t path, bool shared, filesystem::File* file) {
+  const Stopwatch watch;
+  for (;;) {
+    const result_t result = OpenTraceFile(path, shared, 0, platform::kOpenAlways, file);
+    if (result != eSharingViolation || watch.ElapsedMilliseconds() > 200) return result;
+    platform::SleepFor(5);
+  }
+}
+
 }  // namespace
 
 MappedFileChannel::MappedFileChannel(wstring_view_t path, string_view_t header, bool shared) {
   filesystem::File file;
-  Check(OpenTraceFile(path, shared, 0, platform::kOpenAlways, &file));
+  Check(OpenWhenFree(path, shared, &file));
   Check(file_.Open(std::move(file)));
   const string_t first = MakeTraceFileHeader(header);
   const std::string_view texts[] = {first};
