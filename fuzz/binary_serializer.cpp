@@ -3,32 +3,16 @@
 #include <cstdlib>
 #include <vector>
 
-#include "../tests/serialization/sample_record.h"
 #include "oxu/binary_serializer/binary_serializer.h"
+#include "serializer_services.h"
 
 namespace {
 
 using namespace oxu;
 
-class SilentTracer : public Implements<ITracer> {
- public:
-  result_t GetBuffer(std::uint32_t, TraceBuffer*, std::uint32_t) override {
-    return eTraceLevelProhibited;
-  }
-  result_t Commit(char*, std::uint32_t) override { return sOk; }
-};
-
-class Locator : public Implements<IServiceLocator> {
- public:
-  result_t GetInterface(iid_t id, std::uint32_t, void** out) override {
-    if (id == IAllocator::Id) return detail::HeapAllocator::Get()->QueryInterface(id, out);
-    if (id == ITracer::Id) return MakeObject<SilentTracer>()->QueryInterface(id, out);
-    return MakeObject<sample::Types>()->QueryInterface(id, out);
-  }
-};
-
 const ObjectPtr<BinarySerializer>& Serializer() {
-  static const auto serializer = Object<BinarySerializer>::New(MakeObject<Locator>().get());
+  static const auto serializer =
+      Object<BinarySerializer>::New(MakeObject<SerializerServices>().get());
   return serializer;
 }
 
