@@ -1,16 +1,13 @@
 #include "oxu/json_storage/json_node.h"
 
-#include <algorithm>
-#include <charconv>
-#include <iterator>
 #include <utility>
 
-#include <oxu/fixed_string.h>
 #include <oxu/parse_decimal.h>
 
 #include "oxu/json/json_reader.h"
 #include "oxu/json_storage/json_value_text.h"
 #include "oxu/object/object.h"
+#include "oxu/storage/index_name.h"
 #include "oxu/storage/name_buffer.h"
 #include "oxu/storage/transformed_text.h"
 
@@ -21,21 +18,6 @@ namespace {
 constexpr std::size_t kLargestGap = 65'536;
 
 bool IsNode(const JsonValue& value) { return !value.IsText(); }
-
-bool IsIndex(string_view_t name) {
-  return !name.empty() &&
-         std::all_of(name.begin(), name.end(), [](char ch) { return ch >= '0' && ch <= '9'; });
-}
-
-// With at least four digits.
-fixed_string_t<23> IndexName(std::size_t index) {
-  char digits[20];
-  const char* const end = std::to_chars(digits, std::end(digits), index).ptr;
-  fixed_string_t<23> name;
-  for (std::ptrdiff_t length = end - digits; length < 4; ++length) name.append('0');
-  name.append(std::string_view(digits, end - digits));
-  return name;
-}
 
 result_t AnswerName(const JsonValue& list, std::size_t place, char* buffer, std::uint32_t* size) {
   const auto index_name = IndexName(place);
@@ -104,7 +86,7 @@ result_t JsonNode::Find(const JsonValue& list, string_view_t name, std::size_t* 
                          [&](std::size_t index) { return list.name(index); });
     return *place == npos ? eNotFound : sOk;
   }
-  if (!IsIndex(name)) return eInvalidArgument;
+  if (!IsIndexName(name)) return eInvalidArgument;
   const auto index = text::ParseDecimal<std::uint32_t>(name);
   if (!index || index.value >= list.count()) return eNotFound;
   *place = index.value;
@@ -133,7 +115,7 @@ result_t JsonNode::FindNth(const JsonValue& list, bool is_node, std::size_t inde
 
 result_t JsonNode::AddItem(JsonValue& list, string_view_t name, std::size_t* place) {
   if (list.kind() == JsonValue::kNull) {
-    JsonValue made(name.size() >= 4 && IsIndex(name) ? JsonValue::kArray : JsonValue::kObject);
+    JsonValue made(name.size() >= 4 && IsIndexName(name) ? JsonValue::kArray : JsonValue::kObject);
     const result_t result = AddItem(made, name, place);
     if (Succeeded(result)) list = std::move(made);
     return result;
@@ -144,7 +126,7 @@ result_t JsonNode::AddItem(JsonValue& list, string_view_t name, std::size_t* pla
     list.Append(name, JsonValue());
     return sOk;
   }
-  if (!IsIndex(name)) return eInvalidArgument;
+  if (!IsIndexName(name)) return eInvalidArgument;
   const auto index = text::ParseDecimal<std::uint32_t>(name);
   if (!index || index.value > list.count() + kLargestGap) return eInvalidArgument;
   *place = index.value;
