@@ -1,6 +1,5 @@
 #include "oxu/storage_serializer/free_storage_adapter.h"
 
-#include <regex>
 #include <string>
 
 #include <gtest/gtest.h>
@@ -26,7 +25,13 @@ class FreeStorageAdapterTest : public testing::Test {
   }
   std::string Save() {
     xml_->Flush();
-    return std::regex_replace(form_->text(), std::regex("\r\n *"), "");
+    std::string text;
+    bool is_indent = false;
+    for (const char ch : form_->text()) {
+      is_indent = ch == '\r' || ch == '\n' || (is_indent && ch == ' ');
+      if (!is_indent) text += ch;
+    }
+    return text;
   }
 
   host::Services services_;
@@ -140,6 +145,8 @@ TEST_F(FreeStorageAdapterTest, CutsNamesAndTellsWhereTheyStand) {
                 ->GetPosition(&line, &column),
             eNotImplemented);
 }
+
+TEST_F(FreeStorageAdapterTest, ServesSeveralThreads) { UseOnManyThreads(Open("<a/>")); }
 
 }  // namespace
 }  // namespace oxu

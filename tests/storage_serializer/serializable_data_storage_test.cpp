@@ -29,6 +29,10 @@ class SerializableDataStorageTest : public testing::Test {
         ObjectPtr<IStorageSerializer>(Object<StorageSerializer>::New(services_.locator.get())),
         kStorageSerializerId);
   }
+  // The serializer holds the locator, too.
+  ~SerializableDataStorageTest() override {
+    services_.locator->Set(IStorageSerializer::Id, kStorageSerializerId, nullptr);
+  }
 
   ObjectPtr<ISerializableDataStorage> Make(const Storage& node) {
     ObjectPtr<ISerializableDataStorage> storage;
