@@ -5,6 +5,8 @@
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
 #include "oxu/block_allocator/allocators_factory.h"
+#include "oxu/crypto/crypto_provider.h"
+#include "oxu/crypto/memory_cryptor.h"
 #include "oxu/descriptor/static_metainfo_provider.h"
 #include "oxu/handle_monitor/handle_monitor.h"
 #include "oxu/memory_cache/memory_cache_manager_impl.h"
@@ -14,6 +16,7 @@
 #include "oxu/serialization_services/serialization_dispatcher.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
 #include "oxu/system_services/system_dispatcher.h"
+#include "oxu/telemetry/metrics_registry.h"
 #include "oxu/timer/timer_factory.h"
 
 namespace oxu {
@@ -59,8 +62,8 @@ constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, Absent},  // legacy proxies
     {0xB1E62722, Absent},             // legacy proxy factory
     {0x5999BFCD, Absent},             // legacy proxy factory
-    {0x7A9F68A5, Absent},             // crypto provider
-    {0xCD270E61, Absent},             // data-protection cryptor
+    {0x7A9F68A5, kComponentFactory<CryptoProvider>},
+    {0xCD270E61, kFreeFactory<MemoryCryptor, IServiceLocator*>},
 };
 
 constexpr CreateObjectClass kCreateObjectClasses[] = {
@@ -71,7 +74,7 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {kTimerFactoryId, CreateTimerFactory},
     {0x7E97CBD7, CreateSyncPrimitivesFactory},
     {0xB685344B, CreateHandleMonitor},
-    {0x6DD4FC44, nullptr},  // metrics registry
+    {0x6DD4FC44, CreateMetricsRegistry},
     {kMemoryCacheManagerFactoryId, CreateMemoryCacheManagerFactory},
     {kBlockAllocatorsFactoryId, memory_cache::CreateAllocatorsFactory},
     {0x313422C8, CreateFileIoFactory},
