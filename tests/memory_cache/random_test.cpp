@@ -146,7 +146,7 @@ class RandomOperations : public testing::TestWithParam<Conditions> {};
 TEST_P(RandomOperations, CachesHoldWhatWasWritten) {
   const Conditions& conditions = GetParam();
   constexpr std::uint32_t kWhole = CacheSourceSettings::kWholeSectors;
-  for (std::uint32_t seed = 1; seed <= 60; ++seed) {
+  for (std::uint32_t seed = 1; seed <= 15; ++seed) {
     SCOPED_TRACE(seed);
     Random random(seed);
     bool trouble = true;

@@ -76,7 +76,8 @@ result_t CachedSourceImpl::Init(std::shared_ptr<MemoryBudget> budget,
   Trace(tracer(), kTraceDebug) << Caller{"Init", this} << ": sector=" << settings.sector_size
                                << ", private=" << settings.private_sectors
                                << ", file size=" << size_ << ", priority=" << priority;
-  auto member = std::make_shared<BudgetMember>(this, settings, priority);
+  auto member = std::make_shared<BudgetMember>(
+      [this](auto... arguments) { return FreeMemoryUnsafe(arguments...); }, settings, priority);
   budget_->Register(member, this);
   member_ = std::move(member);
   return sOk;

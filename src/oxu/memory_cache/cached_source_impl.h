@@ -19,9 +19,7 @@
 
 namespace oxu {
 
-class CachedSourceImpl : public SectorHolder,
-                         public ObjectBase,
-                         public Implements<IRandomAccessIO> {
+class CachedSourceImpl : public ObjectBase, public Implements<IRandomAccessIO> {
  public:
   explicit CachedSourceImpl(IServiceLocator* locator) : ObjectBase(locator) {}
   // Saves what is only in memory, unless the settings say otherwise.
@@ -37,9 +35,6 @@ class CachedSourceImpl : public SectorHolder,
   result_t Flush() override;
   result_t GetSize(std::uint64_t* size) override;
   result_t SetSize(std::uint64_t size) override;
-
-  std::uint32_t FreeMemoryUnsafe(std::uint32_t count, std::uint32_t promised,
-                                 std::uint64_t last_use) noexcept override;
 
  private:
   struct Sector {
@@ -63,7 +58,11 @@ class CachedSourceImpl : public SectorHolder,
     std::uint8_t* memory = nullptr;
   };
 
-  // All these need the lock.
+  // All these are called in an operation.
+
+  // What the budget calls.
+  std::uint32_t FreeMemoryUnsafe(std::uint32_t count, std::uint32_t promised,
+                                 std::uint64_t last_use) noexcept;
 
   // Moves the end of the range from its begin behind each piece that succeeded.
   template <class Operation>
@@ -108,7 +107,7 @@ class CachedSourceImpl : public SectorHolder,
   }
 
   std::shared_ptr<MemoryBudget> budget_;
-  std::shared_ptr<BudgetMember> member_;  // its lock guards all that follows
+  std::shared_ptr<BudgetMember> member_;  // its operations guard all that follows
   ObjectPtr<IBlockAllocator> allocator_;
   ObjectPtr<IRandomAccessIO> backing_;
   CacheSourceSettings settings_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <compare>
+#include <optional>
 
 #include "oxu/trace/trace_stream.h"
 #include "platform/clock.h"
@@ -96,7 +97,7 @@ result_t MemoryBudget::AcquireBlock(const Member& member, const void* source) {
     guard.unlock();
     std::uint64_t freed = 0;
     for (const Promise& promise : promises) {
-      const std::uint64_t bytes = Redeem(promise, SectorHolder::kAnyTime);
+      const std::uint64_t bytes = Redeem(promise, BudgetMember::kAnyTime);
       if (bytes < promise.sectors * std::uint64_t{promise.member->sector_size_}) {
         unable.push_back(promise.member);
       }
@@ -167,17 +168,18 @@ std::vector<MemoryBudget::Promise> MemoryBudget::AskOthers(const Member& member,
 
 std::uint64_t MemoryBudget::Redeem(const Promise& promise, std::uint64_t last_use) {
   BudgetMember& member = *promise.member;
+  std::optional<BudgetMember::Operation> operation;
+  if (WaitFor(promise)) operation.emplace(member, std::adopt_lock);
   std::uint32_t freed = 0;
-  std::unique_lock cache(member.lock_, std::defer_lock);
-  // The lock with an operation going on means that it is one of this thread.
-  if (WaitFor(promise, cache) && member.holder_ && member.operations_ == 0) {
-    const BudgetMember::Operation operation(member);
+  if (operation && member.free_memory_) {
     std::uint32_t promised;
     {
       const std::lock_guard guard(lock_);
-      promised = member.promised_;
+      promised = IsVoid(promise) ? 0 : member.promised_;
     }
-    freed = member.holder_->FreeMemoryUnsafe(promise.sectors, promised, last_use);
+    if (promised > 0) {
+      freed = member.free_memory_(promise.sectors, promised, last_use);
+    }
   }
   const std::lock_guard guard(lock_);
   if (!IsVoid(promise)) member.promised_ -= promise.sectors;
@@ -185,15 +187,15 @@ std::uint64_t MemoryBudget::Redeem(const Promise& promise, std::uint64_t last_us
   return std::uint64_t{freed} * member.sector_size_;
 }
 
-bool MemoryBudget::WaitFor(const Promise& promise, CacheLock& cache) {
-  using Clock = std::chrono::steady_clock;
-  const Clock::time_point deadline = GetDeadline();
-  while (!cache.try_lock_until(std::min(deadline, Clock::now() + std::chrono::milliseconds(10)))) {
+bool MemoryBudget::WaitFor(const Promise& promise) {
+  BudgetMember& member = *promise.member;
+  if (member.IsUsedByThisThread()) return false;
+  const auto deadline = GetDeadline();
+  for (std::uint32_t milliseconds = 0; !member.unused_.Wait(milliseconds); milliseconds = 10) {
     const std::lock_guard guard(lock_);
-    if (IsVoid(promise) || Clock::now() >= deadline) return false;
+    if (IsVoid(promise) || std::chrono::steady_clock::now() >= deadline) return false;
   }
-  const std::lock_guard guard(lock_);
-  return !IsVoid(promise);
+  return true;
 }
 
 void MemoryBudget::ShrinkUsedMemory() {

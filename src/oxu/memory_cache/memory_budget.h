@@ -1,16 +1,19 @@
 // How much memory all caches may hold together, and which of them must give some back.
 //
-// A cache asks while it holds its own lock, and the memory may come from another cache, whose lock
-// is then needed too. Two caches never wait for each other by that: one that has been asked for
-// memory, and has not given it yet, gets none from others.
+// A cache asks in the middle of an operation, and the memory may come from another cache, whose
+// operations must then pause. Two caches never wait for each other by that: one that has been asked
+// for memory, and has not given it yet, gets none from others.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -18,62 +21,76 @@
 #include <oxu/result.h>
 #include <oxu/tracer.h>
 
+#include "platform/event.h"
+
 namespace oxu {
-
-// A cache as the budget sees it.
-struct SectorHolder {
-  static constexpr std::uint64_t kAnyTime = ~std::uint64_t{0};
-
-  // Frees up to `count` sectors that were last used at `last_use` or before (of the monotonic
-  // clock), and answers how many it freed. `promised` are all that it still has to give. The cache
-  // is locked.
-  virtual std::uint32_t FreeMemoryUnsafe(std::uint32_t count, std::uint32_t promised,
-                                         std::uint64_t last_use) noexcept = 0;
-
- protected:
-  ~SectorHolder() = default;
-};
 
 // The account of one cache. It outlives the cache, for others may still want memory from it.
 class BudgetMember {
  public:
-  BudgetMember(SectorHolder* holder, const CacheSourceSettings& settings, std::uint8_t priority)
+  static constexpr std::uint64_t kAnyTime = ~std::uint64_t{0};
+
+  // Frees up to `count` of the cache's sectors that were last used at `last_use` or before (of the
+  // monotonic clock), and answers how many it freed. `promised` are all that the cache has still to
+  // give. Called in an operation, and raises nothing.
+  using FreeMemory = std::function<std::uint32_t(std::uint32_t count, std::uint32_t promised,
+                                                 std::uint64_t last_use)>;
+
+  BudgetMember(FreeMemory free_memory, const CacheSourceSettings& settings, std::uint8_t priority)
       : sector_size_(settings.sector_size),
         private_sectors_(settings.private_sectors),
         priority_(priority),
-        holder_(holder) {}
+        free_memory_(std::move(free_memory)) {
+    unused_.Set();
+  }
 
-  // The cache's lock, held while an operation works on its sectors.
+  // While it lives, its thread alone works on the cache's sectors. The thread may begin another one
+  // in it.
   class Operation {
    public:
-    explicit Operation(BudgetMember& member) : member_(member), guard_(member.lock_) {
-      ++member_.operations_;
-      ++operations_of_thread_;
+    explicit Operation(BudgetMember& member) : member_(member) {
+      if (!member.IsUsedByThisThread()) member.unused_.Wait();
+      Begin();
     }
+    // When the thread has already waited for its turn.
+    Operation(BudgetMember& member, std::adopt_lock_t) : member_(member) { Begin(); }
+    Operation(const Operation&) = delete;
+    Operation& operator=(const Operation&) = delete;
     ~Operation() {
       --operations_of_thread_;
-      --member_.operations_;
+      if (--member_.operations_ != 0) return;
+      member_.user_ = std::thread::id();
+      member_.unused_.Set();
     }
 
    private:
+    void Begin() {
+      member_.user_ = std::this_thread::get_id();
+      ++member_.operations_;
+      ++operations_of_thread_;
+    }
+
     BudgetMember& member_;
-    const std::lock_guard<std::recursive_timed_mutex> guard_;
   };
 
   // For the end of the cache, in its last operation: it isn't asked any more.
-  void Close() { holder_ = nullptr; }
+  void Close() { free_memory_ = nullptr; }
 
  private:
   friend class MemoryBudget;
+
+  bool IsUsedByThisThread() const { return user_ == std::this_thread::get_id(); }
 
   const std::uint32_t sector_size_;
   const std::uint32_t private_sectors_;
   const std::uint8_t priority_;
 
-  std::recursive_timed_mutex lock_;
-  SectorHolder* holder_;
+  // Serves threads in the order in which they came, so that no busy cache keeps its memory by that.
+  platform::Event unused_{platform::Event::kAutoReset};
+  std::atomic<std::thread::id> user_;
   std::uint32_t operations_ = 0;
   inline static constinit thread_local std::uint32_t operations_of_thread_ = 0;
+  FreeMemory free_memory_;
 
   // These are guarded by the lock of the budget.
   std::uint32_t sectors_ = 0;        // that the cache has memory for
@@ -112,7 +129,6 @@ class MemoryBudget {
     std::uint32_t sectors;
     std::uint32_t void_promises;  // of the member, when it was given
   };
-  using CacheLock = std::unique_lock<std::recursive_timed_mutex>;
 
   // Until when this thread may wait for others.
   static std::chrono::steady_clock::time_point GetDeadline();
@@ -134,10 +150,11 @@ class MemoryBudget {
     return promise.void_promises != promise.member->void_promises_;
   }
 
-  // Locks the cache, unless it can't keep the promise any more. The lock must not be held.
-  bool WaitFor(const Promise& promise, CacheLock& cache);
-  // Answers the bytes that were freed, which are still counted as allocated. The lock must not be
-  // held.
+  // These wait, and so the lock must not be held.
+
+  // False when the cache can't keep its promise.
+  bool WaitFor(const Promise& promise);
+  // Answers the bytes that were freed, which are still counted as allocated.
   std::uint64_t Redeem(const Promise& promise, std::uint64_t last_use);
 
   const ObjectPtr<ITracer> tracer_;
