@@ -81,9 +81,6 @@ class SchedulerImpl::CallbackTask : public Implements<IRunnable> {
   bool has_run_ = false;
 };
 
-// ---- Its life
-// ------------------------------------------------------------------------------------
-
 SchedulerImpl::SchedulerImpl(IServiceLocator* locator)
     : ObjectBase(locator),
       tracer_(MakePrefixTracer("sched", tracer())),
@@ -205,9 +202,6 @@ result_t SchedulerImpl::StopScheduling() {
   return sOk;
 }
 
-// ---- Receivers and schedules
-// ---------------------------------------------------------------------
-
 result_t SchedulerImpl::AttachReceiver(const schedule_receiver_id_t& id,
                                        IScheduleReceiver* receiver) {
   if (!receiver) {
@@ -282,9 +276,6 @@ result_t SchedulerImpl::GetNextFireTime(datetime_t from, const ScheduleCondition
   return TestWindow(*conditions, WallClock::Utc(), from, next);
 }
 
-// ---- The timer
-// -----------------------------------------------------------------------------------
-
 // After every change. Without the timer, what is due is delivered at once.
 void SchedulerImpl::Reschedule(Pumping pumping) {
   bool is_due = false;
@@ -339,9 +330,6 @@ void SchedulerImpl::ProcessEventsByTimer() {
   PumpScheduleEvents();
   Trace(tracer_, kTraceDebug) << "oxu::scheduler::SchedulerTimerTask::Run exit";
 }
-
-// ---- Delivery
-// ------------------------------------------------------------------------------------
 
 // One thread at a time delivers. Who comes meanwhile, also a receiver that is called, leaves a
 // request for another round.
@@ -439,9 +427,6 @@ ObjectPtr<IThreadPool1> SchedulerImpl::GetPool() {
   pool_ = std::move(pool);
   return pool_;
 }
-
-// ---- Saving
-// --------------------------------------------------------------------------------------
 
 // Saves what has changed, or sees to it that this is done when it is time.
 void SchedulerImpl::SaveInTime() {

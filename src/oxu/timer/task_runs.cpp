@@ -78,7 +78,8 @@ void TaskRuns::Submit(const IRunnable* task, const ObjectPtr<IRunnable>& run) {
   constexpr std::int32_t kPriority = 0;
   const result_t result = pool->AddTask(run.get(), kPriority);
   if (Succeeded(result)) return;
-  Trace(tracer_, kTraceError) << "Cannot start timer task " << IdOf(task) << ": err=" << result;
+  Trace(tracer_, kTraceError) << "Cannot start timer task " << IdOf(task)
+                              << ": err=" << ResultCodeWithText{result};
 }
 
 // Null when the run was cancelled.
