@@ -30,8 +30,7 @@ class Module {
                        oxu::ObjectPtr<T>& out) const {
     oxu::ObjectPtr<oxu::IObjectFactory> factory;
     const oxu::result_t result = GetObjectFactory(locator, id, factory);
-    return oxu::Failed(result) ? result
-                               : factory->CreateInstance(locator, T::Id, out.RefVoid());
+    return oxu::Failed(result) ? result : factory->CreateInstance(locator, T::Id, out.RefVoid());
   }
 
  private:

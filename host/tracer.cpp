@@ -43,9 +43,8 @@ std::vector<CollectingTracer::Line> CollectingTracer::lines() const {
 
 bool CollectingTracer::Contains(std::string_view text) const {
   std::lock_guard lock(mutex_);
-  return std::any_of(lines_.begin(), lines_.end(), [&](const Line& line) {
-    return line.text.find(text) != std::string::npos;
-  });
+  return std::any_of(lines_.begin(), lines_.end(),
+                     [&](const Line& line) { return line.text.find(text) != std::string::npos; });
 }
 
 void CollectingTracer::Clear() {
