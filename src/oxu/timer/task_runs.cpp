@@ -42,23 +42,23 @@ class TaskRuns::PoolTask : public Implements<IRunnable> {
   const std::uint64_t number_;
 };
 
-ObjectPtr<IRunnable> TaskRuns::Begin(const ObjectPtr<IRunnable>& task, bool last) {
+ObjectPtr<IRunnable> TaskRuns::Begin(ObjectPtr<IRunnable>& task, bool last) {
   const std::lock_guard guard(mutex_);
   const auto found = runs_.find(task.get());
   if (found == runs_.end()) return Make(task);
-  if (last) found->second.again = task;
+  if (last) found->second.again = std::move(task);
   return nullptr;
 }
 
 // Puts a new run in the place of the former one, if any. Null, and no run at all, when there is no
 // memory.
-ObjectPtr<IRunnable> TaskRuns::Make(const ObjectPtr<IRunnable>& task) {
+ObjectPtr<IRunnable> TaskRuns::Make(ObjectPtr<IRunnable>& task) {
   try {
     Run& run = runs_[task.get()];
     const std::uint64_t number = ++last_number_;
     auto made = Object<PoolTask>::New(shared_from_this(), task.get(), number);
     run.number = number;
-    run.task = task;
+    run.task = std::move(task);
     run.thread = 0;
     return made;
   } catch (const std::bad_alloc&) {

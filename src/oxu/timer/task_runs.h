@@ -19,10 +19,10 @@ class TaskRuns : public std::enable_shared_from_this<TaskRuns> {
   TaskRuns(const void* timer, ObjectPtr<ITracer> tracer, ObjectPtr<IThreadPool1> pool)
       : timer_(timer), tracer_(std::move(tracer)), pool_(std::move(pool)) {}
 
-  // Answers a run that has yet to be given to Submit, but that Cancel finds already. Null when
-  // there is no memory, and while the task's former run isn't over: the `last` one is then made up
-  // for.
-  ObjectPtr<IRunnable> Begin(const ObjectPtr<IRunnable>& task, bool last);
+  // Answers a run that has yet to be given to Submit, but that Cancel finds already; it takes over
+  // `task`. Null when there is no memory, and while the task's former run isn't over: the `last`
+  // one is then made up for.
+  ObjectPtr<IRunnable> Begin(ObjectPtr<IRunnable>& task, bool last);
   void Submit(const IRunnable* task, const ObjectPtr<IRunnable>& run);
 
   // None when the task has no run. sOk when it had not begun, and never will. sFalse when it had:
@@ -52,7 +52,7 @@ class TaskRuns : public std::enable_shared_from_this<TaskRuns> {
     std::uint32_t thread = 0;    // on which it has begun
   };
 
-  ObjectPtr<IRunnable> Make(const ObjectPtr<IRunnable>& task);
+  ObjectPtr<IRunnable> Make(ObjectPtr<IRunnable>& task);
   ObjectPtr<IRunnable> Claim(const IRunnable* task, std::uint64_t number);
   void Finish(const IRunnable* task);
 

@@ -119,6 +119,7 @@ void Timer::RunDueTasks() {
 
   for (;;) {
     std::optional<ArmedTasks::Firing> firing;
+    const IRunnable* task = nullptr;  // no more than its address
     ObjectPtr<IRunnable> run;
     duration_t wait = platform::kForever;
     {
@@ -127,7 +128,11 @@ void Timer::RunDueTasks() {
       const std::uint64_t now = Now();
       firing = armed_.Take(now);
       if (firing) {
+        task = firing->task.get();
         run = runs_->Begin(firing->task, firing->last);
+        // While it is armed, and the lock is held, this isn't its last reference. From here on
+        // CancelAndWait may promise that there is none.
+        if (!firing->last) firing->task.reset();
       } else {
         wake_time_ = armed_.NextDue();
         if (wake_time_ != ArmedTasks::kNever) {
@@ -135,7 +140,7 @@ void Timer::RunDueTasks() {
         }
       }
     }
-    if (run) runs_->Submit(firing->task.get(), run);
+    if (run) runs_->Submit(task, run);
     if (!firing) wake_.Wait(wait);
   }
   Trace(tracer_, kTraceInfo) << "Timer thread finished";
