@@ -1,17 +1,22 @@
 // A host with a thread manager, and tasks made of functions.
 #pragma once
 
-#include <functional>
+#include <atomic>
+#include <memory>
+#include <type_traits>
 #include <utility>
 
 #include <gtest/gtest.h>
 #include <oxu/implements.h>
 #include <oxu/thread_pool.h>
 
+#include "../sync/wait_for.h"
 #include "host/service_locator.h"
 #include "oxu/sync/teardown.h"
 #include "oxu/thread_pool/thread_manager.h"
 #include "oxu/thread_pool/thread_pool1.h"
+#include "platform/event.h"
+#include "platform/thread.h"
 
 namespace oxu {
 
@@ -37,10 +42,35 @@ ObjectPtr<IRunnable> MakeTask(Function function) {
   return MakeObject<Task<Function>>(std::move(function));
 }
 
+// Tasks that run until the gate opens, which it does when it dies.
+class Gate {
+ public:
+  ~Gate() { Open(); }
+  void Open() { state_->open.Set(); }
+  int running() const { return state_->running; }  // all that have begun
+  void AwaitRunning(int tasks) const {
+    WaitFor([&] { return running() == tasks; });
+  }
+  ObjectPtr<IRunnable> MakeTask() {
+    return oxu::MakeTask([state = state_] {
+      ++state->running;
+      state->open.Wait();
+    });
+  }
+
+ private:
+  struct State {
+    std::atomic<int> running{0};
+    platform::Event open{platform::Event::kManualReset};
+  };
+  const std::shared_ptr<State> state_ = std::make_shared<State>();
+};
+
 class ThreadPoolTest : public testing::Test {
  protected:
-  explicit ThreadPoolTest(ThreadManagerSettings settings = {ThreadPoolEngine::kMost, 60'000})
-      : manager_(NewManager(services_, settings)) {
+  explicit ThreadPoolTest(ThreadManagerSettings settings = {ThreadPoolEngine::kMost, 60'000}) {
+    EXPECT_EQ(Object<ThreadManager>::CreateInstance(services_.locator.get(), manager_), sOk);
+    EXPECT_EQ(manager_->Init(&settings), sOk);
     services_.locator->Set(ObjectPtr<IThreadManager>(manager_));
   }
 
@@ -52,14 +82,6 @@ class ThreadPoolTest : public testing::Test {
     manager_.reset();
     EXPECT_EQ(ModuleObjectCounter, living_);
     EXPECT_EQ(services_.allocator->balance(), 0);
-  }
-
-  static ObjectPtr<ThreadManager> NewManager(host::Services& services,
-                                             ThreadManagerSettings settings) {
-    ObjectPtr<ThreadManager> manager;
-    EXPECT_EQ(Object<ThreadManager>::CreateInstance(services.locator.get(), manager), sOk);
-    EXPECT_EQ(manager->Init(&settings), sOk);
-    return manager;
   }
 
   ObjectPtr<ThreadPool1> NewPool1(const ThreadPoolParams& settings,

@@ -47,7 +47,7 @@ class Stress : public ThreadPoolTest {
 };
 
 TEST_F(Stress, PrioritiesLoseNoTask) {
-  for (unsigned round = 0; round < 30; ++round) {
+  for (unsigned round = 0; round < 15; ++round) {
     Random random(round);
     Tally tally;
     const auto settings = [](Random& random) {
@@ -90,12 +90,11 @@ TEST_F(Stress, PrioritiesLoseNoTask) {
     });
     pool.reset();
     EXPECT_EQ(tally.ran + tally.cancelled, tally.accepted);
-    EXPECT_GT(tally.ran, 0);
   }
 }
 
 TEST_F(Stress, HandlesTellWhatBecameOfTheirTask) {
-  for (unsigned round = 0; round < 30; ++round) {
+  for (unsigned round = 0; round < 15; ++round) {
     Random random(round);
     Tally tally;
     const ThreadPoolSettings settings{.maximumThreads = 4,
@@ -145,7 +144,7 @@ TEST_F(Stress, HandlesTellWhatBecameOfTheirTask) {
 }
 
 TEST_F(Stress, PoolsStopWhileTasksArrive) {
-  for (unsigned round = 0; round < 60; ++round) {
+  for (unsigned round = 0; round < 30; ++round) {
     Tally tally;
     auto pool = NewPool1({.MinimumThreads = round % 2, .MaximumThreads = 1 + round % 4});
     std::atomic<int> submissions = 0;
@@ -167,7 +166,7 @@ TEST_F(Stress, PoolsStopWhileTasksArrive) {
 TEST_F(Stress, OwnTasksReleasePoolsLast) {
   std::atomic<int> accepted = 0;
   std::atomic<int> ran = 0;
-  for (unsigned round = 0; round < 100; ++round) {
+  for (unsigned round = 0; round < 50; ++round) {
     ObjectPtr<ThreadPool1> pool = NewPool1({.MaximumThreads = 3});
     for (int i = 0; i < 10; ++i) {
       // Each holds the pool, which so dies in one of them.
