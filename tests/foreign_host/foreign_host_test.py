@@ -8,6 +8,7 @@ this test pass.
 import subprocess
 import sys
 import tempfile
+import threading
 import unittest
 from ctypes import (CDLL, CFUNCTYPE, POINTER, Structure, addressof, byref, c_bool, c_char_p,
                     c_int32, c_int64, c_size_t, c_uint32, c_uint64, c_void_p, cast, memmove,
@@ -247,6 +248,21 @@ class ForeignHostTest(unittest.TestCase):
         self.assertEqual(call(stream, 7, byref(position)), OK)
         self.assertEqual(position.value, 9)
         for instance in (stream, creator, factory):
+            release(instance)
+
+    def test_timer_calls_host(self):
+        called = threading.Event()
+        task = HostObject(0xE8305A5D, (lambda context: called.set() or OK, c_int32, c_void_p))
+        root = self.make(0x27C14243, LOCATOR)
+        timer = self.get(root, 3, c_uint32(0xCCD50778), c_uint32(0))
+        self.assertEqual(call(timer, 3, task.instance, c_uint32(1)), OK)
+        self.assertTrue(called.wait(30))
+        self.assertGreaterEqual(call(timer, 7, task.instance), 0)
+        self.assertEqual(task.references, 1)
+
+        shutdown = self.get(root, 2, c_uint32(0xFE614BF3))
+        self.assertEqual(call(shutdown, 3), OK)
+        for instance in (timer, shutdown, root):
             release(instance)
 
     def test_rsa(self):
