@@ -21,9 +21,10 @@ TEST(Cancellation, RunsCallbacksOnceInTheOrderOfRegistration) {
   CancellationSource source;
   const CancellationToken token = source.GetToken();
   std::vector<int> calls;
-  const StopCallback first(token, [&] { calls.push_back(1); });
-  std::optional<StopCallback> removed(std::in_place, token, [&] { calls.push_back(2); });
-  const StopCallback third(token, [&] { calls.push_back(3); });
+  const CancellationRegistration first(token, [&] { calls.push_back(1); });
+  std::optional<CancellationRegistration> removed(std::in_place, token,
+                                                  [&] { calls.push_back(2); });
+  const CancellationRegistration third(token, [&] { calls.push_back(3); });
   removed.reset();
 
   EXPECT_FALSE(token.IsStopRequested());
@@ -39,7 +40,7 @@ TEST(Cancellation, LateCallbackRunsAtOnceEvenWithoutSources) {
   source->RequestStop();
   source.reset();
   bool called = false;
-  const StopCallback late(token, [&] { called = true; });
+  const CancellationRegistration late(token, [&] { called = true; });
   EXPECT_TRUE(called);
 }
 
@@ -60,7 +61,7 @@ TEST(Cancellation, CannotStopWhenTheLastSourceIsGone) {
 
 TEST(Cancellation, CallbackRemovesRegistrationsFromWithin) {
   CancellationSource source;
-  std::optional<StopCallback> before, self, after;
+  std::optional<CancellationRegistration> before, self, after;
   int calls = 0;
   before.emplace(source.GetToken(), [&] { ++calls; });
   self.emplace(source.GetToken(), [&] {
@@ -98,7 +99,7 @@ TEST(Cancellation, RemovalWaitsForACallbackOnAnotherThread) {
   platform::Event running(platform::Event::kManualReset);
   platform::Event go_on(platform::Event::kManualReset);
   bool finished = false;
-  std::optional<StopCallback> callback(std::in_place, source.GetToken(), [&] {
+  std::optional<CancellationRegistration> callback(std::in_place, source.GetToken(), [&] {
     running.Set();
     go_on.Wait();
     finished = true;
@@ -124,7 +125,7 @@ TEST(Cancellation, ChildStopsWithItsParent) {
   CancellationSource other(parent.GetToken());
   const CancellationToken orphan = CancellationSource(parent.GetToken()).GetToken();
   bool orphan_called = false;
-  const StopCallback on_orphan(orphan, [&] { orphan_called = true; });
+  const CancellationRegistration on_orphan(orphan, [&] { orphan_called = true; });
 
   other.RequestStop();
   EXPECT_FALSE(parent.IsStopRequested());
@@ -162,9 +163,9 @@ TEST(Cancellation, CountsManyTokensAndSources) {
 TEST(Cancellation, LastReferenceGoesInACallback) {
   CancellationSource parent;
   auto child = std::make_unique<CancellationSource>(parent.GetToken());
-  auto callback = std::make_unique<StopCallback>(CancellationToken(), [] {});
+  auto callback = std::make_unique<CancellationRegistration>(CancellationToken(), [] {});
   int calls = 0;
-  callback = std::make_unique<StopCallback>(child->GetToken(), [&] {
+  callback = std::make_unique<CancellationRegistration>(child->GetToken(), [&] {
     ++calls;
     child.reset();
     callback.reset();
@@ -190,8 +191,8 @@ TEST(Cancellation, HoldsUnderContention) {
           int calls = 0;
           {
             const CancellationSource child(token);
-            const StopCallback on_child(child.GetToken(), [&] { ++calls; });
-            const StopCallback short_lived(token, [] {});
+            const CancellationRegistration on_child(child.GetToken(), [&] { ++calls; });
+            const CancellationRegistration short_lived(token, [] {});
             stopped = token.IsStopRequested();
             if (stopped) WaitFor([&] { return child.IsStopRequested(); });
           }

@@ -61,7 +61,7 @@ TEST(JoiningThread, StopsAndJoinsWhenDestroyedOrReplaced) {
   std::atomic<int> ended = 0;
   const auto loop = [&](const CancellationToken& stop) {
     platform::Event stopped(platform::Event::kManualReset);
-    const StopCallback on_stop(stop, [&] { stopped.Set(); });
+    const CancellationRegistration on_stop(stop, [&] { stopped.Set(); });
     stopped.Wait();
     ++ended;
   };

@@ -1,21 +1,21 @@
 // Addresses as fields of records.
 #pragma once
 
-#include <oxu/address_codec.h>
 #include <oxu/ip_address.h>
 #include <oxu/record.h>
+#include <oxu/value_codec.h>
 
 namespace oxu {
 
-OXU_VALUE(ipv4_t, 0x58E5A230, AddressCodec);
-OXU_VALUE(ipv6_t, 0x5B61765E, AddressCodec);
-OXU_VALUE(ip_t, 0xB1550054, AddressCodec);
-OXU_VALUE(ipv4_endpoint_t, 0xFADBE59C, AddressCodec);
-OXU_VALUE(ipv6_endpoint_t, 0x16E07B03, AddressCodec);
-OXU_VALUE(ip_endpoint_t, 0x0202D02F, AddressCodec);
-OXU_VALUE(ipv4_network_t, 0x2549B7ED, AddressCodec);
-OXU_VALUE(ipv6_network_t, 0x7D250E2C, AddressCodec);
-OXU_VALUE(ip_network_t, 0x9ED26D30, AddressCodec);
+OXU_VALUE(ipv4_t, 0x58E5A230, ValueCodec);
+OXU_VALUE(ipv6_t, 0x5B61765E, ValueCodec);
+OXU_VALUE(ip_t, 0xB1550054, ValueCodec);
+OXU_VALUE(ipv4_endpoint_t, 0xFADBE59C, ValueCodec);
+OXU_VALUE(ipv6_endpoint_t, 0x16E07B03, ValueCodec);
+OXU_VALUE(ip_endpoint_t, 0x0202D02F, ValueCodec);
+OXU_VALUE(ipv4_network_t, 0x2549B7ED, ValueCodec);
+OXU_VALUE(ipv6_network_t, 0x7D250E2C, ValueCodec);
+OXU_VALUE(ip_network_t, 0x9ED26D30, ValueCodec);
 
 OXU_RECORD(port_range_t, 0x434BF2C1, start, end);
 OXU_RECORD(mac48_value_type, 0x6E547F42, addr);

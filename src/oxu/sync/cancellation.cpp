@@ -12,7 +12,7 @@ class ChildState : public CancellationState {
   }
 
  private:
-  StopCallback on_parent_stop_;
+  CancellationRegistration on_parent_stop_;
 };
 
 }  // namespace
@@ -20,15 +20,16 @@ class ChildState : public CancellationState {
 CancellationSource::CancellationSource(const CancellationToken& parent)
     : token_(parent.state_ ? new ChildState(parent) : new CancellationState) {}
 
-StopCallback::StopCallback(CancellationToken token, std::function<void()> function)
+CancellationRegistration::CancellationRegistration(CancellationToken token,
+                                                   std::function<void()> function)
     : function_(std::move(function)) {
   callback = [](CancellationCallbackRecord* record) {
-    static_cast<StopCallback*>(record)->function_();
+    static_cast<CancellationRegistration*>(record)->function_();
   };
   if (token.state() && token.state()->AddRegistration(*this)) token_ = std::move(token);
 }
 
-StopCallback::~StopCallback() {
+CancellationRegistration::~CancellationRegistration() {
   if (token_.state()) token_.state()->RemoveRegistration(*this);
 }
 

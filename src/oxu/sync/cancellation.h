@@ -1,5 +1,5 @@
 // Cooperative cancellation. An owner holds a CancellationSource and gives CancellationTokens to the
-// work, which asks them now and then or has a StopCallback run when stop is requested.
+// work, which asks them now and then, or registers a function to be called when stop is requested.
 //
 //   CancellationSource source;
 //   Start([stop = source.GetToken()] { while (!stop.IsStopRequested()) Step(); });
@@ -36,7 +36,7 @@ class CancellationToken {
   bool IsStopRequested() const noexcept { return state_ && state_->IsStopRequested(); }
   bool IsStopPossible() const noexcept { return state_ && state_->IsStopPossible(); }
 
-  // For registrations that others keep; StopCallback does this by itself.
+  // For registrations that others keep; CancellationRegistration does this by itself.
   CancellationState* state() const { return state_; }
 
  private:
@@ -82,12 +82,12 @@ class CancellationSource {
 // the thread that requests stop, or at once on this one when that has happened; it must not raise.
 // Destruction waits for a callback that runs on another thread, so what it uses stays valid; the
 // callback itself may destroy it.
-class StopCallback : private CancellationCallbackRecord {
+class CancellationRegistration : private CancellationCallbackRecord {
  public:
-  StopCallback(CancellationToken token, std::function<void()> function);
-  StopCallback(const StopCallback&) = delete;
-  StopCallback& operator=(const StopCallback&) = delete;
-  ~StopCallback();
+  CancellationRegistration(CancellationToken token, std::function<void()> function);
+  CancellationRegistration(const CancellationRegistration&) = delete;
+  CancellationRegistration& operator=(const CancellationRegistration&) = delete;
+  ~CancellationRegistration();
 
  private:
   std::function<void()> function_;
@@ -106,8 +106,8 @@ class LinkedCancellationSource {
 
  private:
   CancellationSource source_;
-  StopCallback first_;
-  StopCallback second_;
+  CancellationRegistration first_;
+  CancellationRegistration second_;
 };
 
 }  // namespace oxu

@@ -17,7 +17,7 @@
 #include <oxu/variant.h>
 
 namespace oxu {
-namespace address_codec {
+namespace value_codec {
 
 inline auto ToText(const ipv4_t& value) { return ToFixedString(value); }
 inline auto ToText(const ipv6_t& value) { return network::Ipv6AddressToString(value); }
@@ -141,10 +141,10 @@ result_t Read(Bytes& bytes, T& out) {
   return eNotSupported;
 }
 
-}  // namespace address_codec
+}  // namespace value_codec
 
 template <class T>
-class AddressCodec final : public IExtendedFieldCodec {
+class ValueCodec final : public IExtendedFieldCodec {
  public:
   result_t StoreBinary(const void* value, vector_t<std::uint8_t>* bytes) const override {
     return StoreBinary(nullptr, value, bytes);
@@ -164,7 +164,7 @@ class AddressCodec final : public IExtendedFieldCodec {
   std::uint32_t GetKind() const override { return 2; }
 
   result_t StoreValue(IServiceLocator*, const void* value, IStorage* node) const override {
-    const auto text = address_codec::ToText(*static_cast<const T*>(value));
+    const auto text = value_codec::ToText(*static_cast<const T*>(value));
     try {
       const types::variant_t stored(string_t(text.data(), text.size()));
       return node->SetValue("value", &stored, nullptr);
@@ -178,22 +178,22 @@ class AddressCodec final : public IExtendedFieldCodec {
     const T& address = *static_cast<const T*>(value);
     std::uint8_t form[1 + sizeof(T)];
     std::uint8_t* end = form;
-    if constexpr (address_codec::OfEitherFamily<T>) {
+    if constexpr (value_codec::OfEitherFamily<T>) {
       *end++ = static_cast<std::uint8_t>(address.family());
       switch (address.family()) {
         case IpFamily::kNone:
           break;
         case IpFamily::kIpv4:
-          end = address_codec::Write(address.v4(), end);
+          end = value_codec::Write(address.v4(), end);
           break;
         case IpFamily::kIpv6:
-          end = address_codec::Write(address.v6(), end);
+          end = value_codec::Write(address.v6(), end);
           break;
         default:
           return eNotSupported;
       }
     } else {
-      end = address_codec::Write(address, end);
+      end = value_codec::Write(address, end);
     }
     try {
       bytes->append(form, end);
@@ -212,14 +212,14 @@ class AddressCodec final : public IExtendedFieldCodec {
     const string_t* text = stored.get_if<string_t>();
     if (!text) return eInvalidType;
     T address;
-    const result_t parsed = address_codec::Parse(*text, address);
+    const result_t parsed = value_codec::Parse(*text, address);
     if (parsed == sOk) *static_cast<T*>(value) = address;
     return parsed;
   }
 
   result_t RestoreBinary(IServiceLocator*, void* value,
                          range_t<const std::uint8_t*>* bytes) const override {
-    return address_codec::Read(*bytes, *static_cast<T*>(value));
+    return value_codec::Read(*bytes, *static_cast<T*>(value));
   }
 };
 

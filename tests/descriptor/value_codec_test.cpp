@@ -1,4 +1,4 @@
-#include <oxu/address_codec.h>
+#include <oxu/value_codec.h>
 
 #include <string>
 
@@ -72,7 +72,7 @@ const Form kForms[] = {
     {DescriptorOf<ip_network_t>, "::1/64", "06" + kLoopback + "4000000000"},
 };
 
-TEST(AddressCodec, ConvertsBetweenTextValueAndBytes) {
+TEST(ValueCodec, ConvertsBetweenTextValueAndBytes) {
   for (const Form& form : kForms) {
     SCOPED_TRACE(std::string(form.type->name) + " " + form.text);
     const IExtendedFieldCodec& codec = CodecOf(form.type);
@@ -103,7 +103,7 @@ TEST(AddressCodec, ConvertsBetweenTextValueAndBytes) {
   }
 }
 
-TEST(AddressCodec, RefusesTextsOfOtherForms) {
+TEST(ValueCodec, RefusesTextsOfOtherForms) {
   struct {
     DescriptorCell type;
     const char* text;
@@ -128,7 +128,7 @@ TEST(AddressCodec, RefusesTextsOfOtherForms) {
             eFileNotFound);
 }
 
-TEST(AddressCodec, RefusesBytesOfOtherForms) {
+TEST(ValueCodec, RefusesBytesOfOtherForms) {
   struct {
     DescriptorCell type;
     vector_t<std::uint8_t> bytes;
