@@ -338,7 +338,9 @@ class basic_string_t : public ReadableText<Char, basic_string_t<Char>> {
 // Where the compiler sees the source but not its length, it warns of the branches for longer texts.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Warray-bounds"
+#ifndef __clang__
 #pragma GCC diagnostic ignored "-Wstringop-overread"
+#endif
   // Copies text that may overlap. Most texts are short, and cost less than a call of memmove: up to
   // 16 bytes are two words, which may overlap and are both read before one is written.
   static void Move(Char* to, const Char* from, std::size_t length) {
