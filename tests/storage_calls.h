@@ -87,6 +87,19 @@ inline std::string ValueNames(const Storage& node) {
   return names;
 }
 
+// Removes a node while a second object stands for its parent.
+inline void RemoveThroughAnotherObject(const Storage& root) {
+  const Storage parent = Add(root, "parent");
+  const Storage removed = Add(parent, "removed");
+  const Storage kept = Add(parent, "kept");
+  Set(kept, "value", 5);
+  EXPECT_EQ(Child(root, "parent")->RemoveNode("removed"), oxu::sOk);
+  EXPECT_TRUE(oxu::Failed(Set(removed, "value", 6)));
+  EXPECT_EQ(Get<int>(kept, "value"), 5);
+  EXPECT_EQ(root->RemoveNode("parent"), oxu::sOk);
+  EXPECT_TRUE(oxu::Failed(Set(kept, "value", 6)));
+}
+
 // Adds, reads and removes nodes of one storage on several threads.
 inline void UseOnManyThreads(const Storage& root) {
   std::vector<std::thread> threads;

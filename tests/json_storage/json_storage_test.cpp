@@ -278,6 +278,8 @@ TEST_F(JsonStorageTest, RefusesNestingThatItCouldNotReadAgain) {
   Open(Save(root));
 }
 
+TEST_F(JsonStorageTest, NodesFollowRemovalsByOthers) { RemoveThroughAnotherObject(Create()); }
+
 TEST_F(JsonStorageTest, ServesSeveralThreads) { UseOnManyThreads(Create()); }
 
 }  // namespace

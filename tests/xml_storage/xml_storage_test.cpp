@@ -464,6 +464,8 @@ TEST_F(XmlStorageTest, KilledWhileSavingLeavesAWholeFile) {
   }
 }
 
+TEST_F(XmlStorageTest, NodesFollowRemovalsByOthers) { RemoveThroughAnotherObject(Open()); }
+
 TEST_F(XmlStorageTest, ServesSeveralThreads) { UseOnManyThreads(Open()); }
 
 }  // namespace

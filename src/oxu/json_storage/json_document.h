@@ -26,7 +26,6 @@ struct JsonDocument {
   std::recursive_mutex mutex;  // a transformator may come back with other calls
   JsonValue root;              // null while the document is empty
   bool is_changed = false;
-  std::uint32_t removals = 0;  // of items
 };
 
 }  // namespace oxu

@@ -82,7 +82,7 @@ JsonValue* JsonNode::FindValue() {
 result_t JsonNode::Find(const JsonValue& list, string_view_t name, std::size_t* place) {
   if (!list.IsList()) return eNotFound;
   if (list.kind() == JsonValue::kObject) {
-    *place = names_.Find(name, document_->removals, list.count(),
+    *place = names_.Find(name, place_.removals(), list.count(),
                          [&](std::size_t index) { return list.name(index); });
     return *place == npos ? eNotFound : sOk;
   }
@@ -97,8 +97,8 @@ result_t JsonNode::FindNth(const JsonValue& list, bool is_node, std::size_t inde
                            std::size_t* place) {
   if (!list.IsList()) return eNotFound;
   Walk& walk = walks_[is_node];
-  if (walk.removals != document_->removals || index < walk.index) {
-    walk = {.removals = document_->removals};
+  if (walk.removals != place_.removals() || index < walk.index) {
+    walk = {.removals = place_.removals()};
   }
   for (std::size_t at = walk.place; at < list.count(); ++at) {
     if (IsNode(list[at]) != is_node) continue;
@@ -138,7 +138,7 @@ result_t JsonNode::AddItem(JsonValue& list, string_view_t name, std::size_t* pla
 void JsonNode::RemoveItem(JsonValue& list, std::size_t place) {
   list.Remove(place);
   place_.ChildRemoved(static_cast<std::uint32_t>(place));
-  ++document_->removals;
+  names_.Removed(place, place_.removals());
 }
 
 result_t JsonNode::AddNode(const char* name, IStorage** node) {

@@ -11,8 +11,8 @@
 
 namespace oxu {
 
-// Remembers the order of names that stand in a list elsewhere. The list may grow meanwhile; any
-// other change gives it a new version.
+// Remembers the order of names that stand in a list elsewhere. The list may grow meanwhile; each
+// name that is taken away makes its version greater by 1.
 class NameIndex {
  public:
   // The first place of a name among `count`, of which `name_at(place)` answers one, or npos.
@@ -31,6 +31,14 @@ class NameIndex {
         order_.begin(), order_.end(), name,
         [&](std::uint32_t place, string_view_t wanted) { return name_at(place) < wanted; });
     return found != order_.end() && name_at(*found) == name ? *found : npos;
+  }
+
+  // Saves learning all names anew after the one at `place` was taken away, which made `version`.
+  void Removed(std::size_t place, std::uint32_t version) {
+    if (version_ + 1 != version) return;
+    version_ = version;
+    std::erase(order_, place);
+    for (std::uint32_t& later : order_) later -= later > place;
   }
 
  private:

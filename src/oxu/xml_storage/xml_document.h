@@ -38,7 +38,7 @@ class XmlDocument {
   const bool read_only;
   std::recursive_mutex mutex;  // a transformator may come back with other calls
   bool is_changed = false;
-  std::uint32_t removals = 0;  // of elements and attributes
+  std::uint32_t removals = 0;  // of attributes
 
  private:
   const Target target_;

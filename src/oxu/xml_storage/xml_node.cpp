@@ -121,7 +121,7 @@ result_t XmlNode::Remove(XmlElement& element, std::size_t index) {
   element.elements.erase(&element.elements[index]);
   for (XmlPiece& piece : element.pieces) piece.elements_before -= piece.elements_before > index;
   place_.ChildRemoved(static_cast<std::uint32_t>(index));
-  ++document_->removals;
+  children_.Removed(index, place_.removals());
   document_->is_changed = true;
   return sOk;
 }
@@ -213,7 +213,7 @@ result_t XmlNode::SetValue(const char* name, const variant_t* value,
     if (removes) {
       if (index == npos) return sOk;
       attributes.erase(&attributes[index]);
-      ++document_->removals;
+      attributes_.Removed(index, ++document_->removals);
     } else if (index != npos) {
       attributes[index].value = std::move(text);
     } else {
@@ -297,7 +297,7 @@ result_t XmlNode::SetOptions(std::uint32_t options) {
 
 std::size_t XmlNode::FindChild(const XmlElement& element, const char* name) {
   const XmlList<XmlElement>& children = element.elements;
-  return children_.Find(ToXmlName(name), document_->removals, children.size(),
+  return children_.Find(ToXmlName(name), place_.removals(), children.size(),
                         [&](std::size_t index) { return string_view_t(children[index].name); });
 }
 
