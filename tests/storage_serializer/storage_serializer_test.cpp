@@ -26,6 +26,11 @@ struct Mixed {
 };
 OXU_RECORD(Mixed, 0x5A000031, values);
 
+struct Things {
+  oxu::vector_t<oxu::types::any_t> list;
+};
+OXU_RECORD(Things, 0x5A000033, list);
+
 // A record that can hold itself.
 struct Link {
   oxu::variant_t next;
@@ -171,6 +176,24 @@ TEST_F(StorageSerializerTest, KeepsListsOfValuesOfAnyType) {
     trees::Mixed restored;
     ASSERT_EQ(Restore(restored, place->Open(), eStorageStrictRestore), sOk);
     EXPECT_TRUE(sample::IsSame(restored.values, mixed.values));
+  }
+}
+
+// Only records have a form in trees.
+TEST_F(StorageSerializerTest, KeepsTheRecordsInListsOfAnything) {
+  trees::Things things;
+  things.list = {types::any_t(sample::Point{1, 2}), types::any_t(std::uint32_t{5}),
+                 types::any_t(sample::Point{3, 4})};
+  for (const auto& form : kForms) {
+    SCOPED_TRACE(form.name);
+    const auto place = form.make(locator());
+    ASSERT_EQ(Store(things, place->Open()), sOk);
+    trees::Things restored;
+    ASSERT_EQ(Restore(restored, place->Open()), sOk);
+    ASSERT_EQ(restored.list.size(), 3u);
+    EXPECT_TRUE(sample::IsSame(restored.list[0], things.list[0]));
+    EXPECT_TRUE(restored.list[1].empty());
+    EXPECT_TRUE(sample::IsSame(restored.list[2], things.list[2]));
   }
 }
 

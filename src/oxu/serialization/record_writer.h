@@ -56,7 +56,8 @@ class RecordWriter {
   result_t StoreField(const FieldLayer& field, const void* value);
   // An element of a vector, as field.Element() describes it.
   result_t StoreElement(const FieldLayer& element, const void* value);
-  // Calls store(element) for the address of each element.
+  // Calls store(element) for the address of each element. Those that eMethodNotFound is answered
+  // for are left out, like fields.
   template <class Store>
   result_t StoreElements(const FieldLayer& field, const void* vector, Store store);
   // Of the record that a field holds in place; null when nobody knows it.
@@ -97,7 +98,7 @@ result_t RecordWriter::StoreElements(const FieldLayer& field, const void* vector
     void* element = nullptr;
     result_t result = field.elements->At(const_cast<void*>(vector), i, &element);
     if (Succeeded(result)) result = store(static_cast<const void*>(element));
-    if (Failed(result)) return result;
+    if (Failed(result) && result != eMethodNotFound) return result;
   }
   index_ = -1;
   return sOk;

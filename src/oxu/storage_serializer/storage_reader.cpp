@@ -57,7 +57,8 @@ result_t StorageReader::RestoreVector(const FieldLayer& field, void* vector) {
                                   ? RestoreElement(element, value)
                                   : RestoreListed(element, index, value);
       // What is missing keeps its place.
-      return IsAbsent(result) && !options().strict ? sOk : result;
+      const bool is_missing = IsAbsent(result) || result == eMethodNotFound;
+      return is_missing && !options().strict ? sOk : result;
     });
   });
 }
