@@ -171,6 +171,7 @@ TEST_F(FileIoTest, DeletesOnReleaseOnlyWhatWasItsOwn) {
     EXPECT_EQ(As<IDeleteOnRelease>(io)->DeleteOnRelease(nullptr), sOk);
     EXPECT_EQ(As<IDeletableIO>(io)->Delete(), sOk);
     folder_.Write("file", "another's");
+    EXPECT_EQ(As<IDeletableIO>(io)->Delete(), eFileNotFound);
   }
   EXPECT_EQ(folder_.Read("file"), "another's");
 }

@@ -69,6 +69,7 @@ class FileIo : public Implements<IIO, IDeletableIO, IAccessModeIO, IRandomAccess
 
   // IDeletableIO
   result_t Delete() override {
+    if (deletion_ == sOk) return eFileNotFound;
     file_.Close();
     const result_t result = filesystem::DeleteFile(properties_.path());
     deletion_ = result;
