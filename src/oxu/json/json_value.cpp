@@ -18,6 +18,7 @@ JsonValue::JsonValue(const JsonText& text) : JsonValue() {
     std::copy_n(text.text.data(), size, short_.text);
     return;
   }
+  if (size >> 32 != 0) throw std::length_error("JsonValue::JsonValue");
   void* const block = std::malloc(size);
   if (!block) throw std::bad_alloc();
   std::copy_n(text.text.data(), size, static_cast<char*>(block));
