@@ -122,6 +122,13 @@ TEST_F(FreeStorageAdapterTest, RemembersManyChildrenUntilTheyChange) {
   Set(root, "0000", 77);
   EXPECT_EQ(NameOf(Child(root, 40u)), "0040");
   EXPECT_EQ(Get<int>(root, "0040"), 77);
+
+  // Whatever is remembered, only the child that has the name now is removed.
+  Set(Child(root, "0002"), "third", 3);
+  EXPECT_EQ(root->GetNodesCount(&count), sOk);
+  EXPECT_EQ(Adapt(xml_)->RemoveNode("0000"), sOk);
+  EXPECT_EQ(root->RemoveNode("0001"), sOk);
+  EXPECT_EQ(ValueNames(Child(root, "0001")), "n ");
 }
 
 TEST_F(FreeStorageAdapterTest, CutsNamesAndTellsWhereTheyStand) {

@@ -206,7 +206,6 @@ result_t FreeStorageAdapter::AddNode(const char* name, IStorage** node) {
 }
 
 result_t FreeStorageAdapter::Remove(std::uint32_t place) {
-  ForgetChildren();
   ObjectPtr<IStorageNodeRemover> remover;
   if (Succeeded(oxu::QueryInterface(inner_.get(), remover))) return remover->RemoveNode(place);
 
@@ -224,10 +223,8 @@ result_t FreeStorageAdapter::Remove(std::uint32_t place) {
 result_t FreeStorageAdapter::RemoveNode(const char* name) {
   return Run([&] {
     if (!name) return eInvalidArgument;
-    if (!IsPosition(name)) {
-      ForgetChildren();
-      return inner_->RemoveNode(name);
-    }
+    ForgetChildren();  // what others have changed must not lead to another child
+    if (!IsPosition(name)) return inner_->RemoveNode(name);
     Child child;
     return FindElement(kNodes, name, &child) ? Remove(child.place) : ePathNotFound;
   });
