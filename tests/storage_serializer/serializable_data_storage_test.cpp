@@ -86,6 +86,32 @@ TEST_F(SerializableDataStorageTest, KeepsRecordsByTheirKeysInEveryForm) {
   }
 }
 
+// Long numbers are indexes in JSON, and a value can have the name of a record.
+TEST_F(SerializableDataStorageTest, KeepsRecordsApartInJson) {
+  for (const char* const document : {"{}", R"({"anna":5})"}) {
+    JsonForm json(services_.locator.get(), document);
+    const auto storage = Make(json.Open());
+    for (const char16_t* const key : {u"1002", u"1001", u"anna", u"1002", u"7"}) {
+      EXPECT_EQ(storage->Save(key, anyptr_t(sample::Part{1, text::ToUtf8(key)})), sOk);
+    }
+    EXPECT_EQ(storage->Remove(u"1001"), sOk);
+    EXPECT_EQ(storage->Contains(u"1001"), sFalse);
+
+    ObjectPtr<ISerializableDataEnumerator> records;
+    ASSERT_EQ(storage->CreateEnumerator(records.Ref()), sOk);
+    for (const char16_t* const expected : {u"anna", u"1002", u"7"}) {
+      wstring_t key;
+      anyptr_t value;
+      EXPECT_EQ(records->MoveNext(), sOk);
+      EXPECT_EQ(records->GetCurrent(&key, &value), sOk);
+      EXPECT_EQ(key, expected);
+      EXPECT_EQ(storage->Load(key, &value), sOk);
+      EXPECT_EQ(value.get<sample::Part>().title, text::ToUtf8(key));
+    }
+    EXPECT_EQ(records->MoveNext(), sFalse);
+  }
+}
+
 TEST_F(SerializableDataStorageTest, ARecordThatCannotBeStoredLeavesTheOldOne) {
   XmlForm xml(services_.locator.get());
   const Storage node = xml.Open();

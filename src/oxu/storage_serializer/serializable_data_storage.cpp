@@ -5,10 +5,22 @@
 #include <oxu/text_convert.h>
 
 #include "oxu/serialization/serializer_base.h"
+#include "oxu/storage/index_name.h"
 #include "oxu/storage/node_key.h"
 
 namespace oxu {
 namespace {
+
+bool Has(IStorage& node, const string_t& name) {
+  ObjectPtr<IStorage> child;
+  return Succeeded(node.GetNode(name.c_str(), child.Ref()));
+}
+
+// A long number would make a list of a JSON node, whose elements change their names when others go.
+// With this in front it has the name that XML storages give it anyway.
+constexpr string_view_t kNumberPrefix = "item_";
+
+bool IsLongNumber(string_view_t name) { return name.size() >= 4 && IsIndexName(name); }
 
 // Leaves nothing behind when the record can't be stored.
 result_t Add(IStorage& node, const string_t& name, IStorageSerializer& serializer,
@@ -16,14 +28,13 @@ result_t Add(IStorage& node, const string_t& name, IStorageSerializer& serialize
   ObjectPtr<IStorage> child;
   result_t result = node.AddNode(name.c_str(), child.Ref());
   if (Failed(result)) return result;
+  if (!Has(node, name)) {  // in JSON a value of that name may hide it
+    const variant_t nothing{};
+    node.SetValue(name.c_str(), &nothing, nullptr);
+  }
   result = serializer.Serialize(value, child.get());
   if (Failed(result)) node.RemoveNode(name.c_str());
   return result;
-}
-
-bool Has(IStorage& node, const string_t& name) {
-  ObjectPtr<IStorage> child;
-  return Succeeded(node.GetNode(name.c_str(), child.Ref()));
 }
 
 }  // namespace
@@ -47,6 +58,7 @@ result_t SerializableDataStorage::RunWithName(const wstring_t& key, Operation op
     string_t name;
     const result_t result =
         text::ConvertEx<text::Utf16CharConverter, text::Utf8CharConverter>(key, name);
+    if (IsLongNumber(name) && !Has(node, name)) name.insert(0, kNumberPrefix);
     return Failed(result) ? result : operation(node, serializer, name);
   });
 }
@@ -134,7 +146,10 @@ result_t SerializableDataEnumerator::GetKey(wstring_t* key) {
   return storage_->Run([&](IStorage& node, IStorageSerializer&) {
     string_t name;
     if (passed_ == 0 || Failed(ReadNodeName(node, passed_ - 1, &name))) return eOutOfRange;
-    *key = ToKey(node, name);
+    const string_view_t view = name;
+    const bool has_prefix =
+        view.starts_with(kNumberPrefix) && IsLongNumber(view.substr(kNumberPrefix.size()));
+    *key = ToKey(node, has_prefix ? string_t(view.substr(kNumberPrefix.size())) : name);
     return sOk;
   });
 }
