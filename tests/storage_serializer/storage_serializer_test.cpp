@@ -216,12 +216,14 @@ TEST_F(StorageSerializerTest, ReadsWhatOlderVersionsAndPeopleWrote) {
   EXPECT_EQ(Restore(server, xml.Open(), eStorageStrictRestore), ePathNotFound);
 
   JsonForm json(locator(), R"({"unique_id":1509949445,"first_type":17,"second_type":17,)"
-                           R"("value":{"unique_id":1509949441,"x":6},"point":5,"ports":[1,null]})");
+                           R"("value":{"unique_id":1509949441,"x":6},"point":5,"ports":[1,null],)"
+                           R"("sizes":{"0000":5,"note":"the least","0001":6}})");
   sample::Record record;
   record.ports[1] = 8;
   record.ports[2] = 9;
   ASSERT_EQ(Restore(record, json.Open()), sOk);
   EXPECT_EQ(record.second.get_if<anyptr_t>()->get<sample::Point>().x, 6);
+  EXPECT_TRUE((record.sizes == vector_t<std::uint32_t>{5, 6}));
   EXPECT_EQ(record.ports[0], 1);
   EXPECT_EQ(record.ports[1], 8);
   EXPECT_EQ(record.ports[2], 9);

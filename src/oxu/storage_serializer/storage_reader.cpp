@@ -68,7 +68,16 @@ result_t StorageReader::CountElements(const FieldLayer& field, const FieldLayer&
                                       const void* vector, std::uint32_t* count) const {
   if (field.Has(kFieldIsArray)) return field.elements->Size(vector, count);
   if (element.kind() != ValueKind::Basic) return place_.node->GetNodesCount(count);
-  return HasAnyType(element) ? CountTypes(count) : place_.node->GetValuesCount(count);
+  if (HasAnyType(element)) return CountTypes(count);
+  const result_t result = place_.node->GetValuesCount(count);
+  if (Failed(result) || options().strict) return result;
+  // People may have added values with names of their own.
+  const auto is_missing = [&](std::uint32_t index) {
+    variant_t value;
+    return IsAbsent(place_.node->GetValue(IndexName(index).c_str(), &value, nullptr));
+  };
+  while (*count > 0 && is_missing(*count - 1)) --*count;
+  return result;
 }
 
 // The types are always there; a value that is empty, or a record, is not.
