@@ -78,6 +78,7 @@ enum FieldFlags : std::uint32_t {
   kFieldHasCodec = 0x40000000,
   kFieldIsSpecificData = 0x80000000,  // goes through the caller's data transformator
 
+  kFieldLowPartMask = 0x00000FFF,
   kFieldOnlyExtended = 0x00000025,  // as low part: all flags are in the extension
   kFieldKindMask = 0x00FF0000,
   kFieldTableEnd = 0xFFFFFFFF,
@@ -95,6 +96,40 @@ enum class ValueKind : std::uint32_t {
 };
 constexpr std::uint32_t FlagsOf(ValueKind kind) { return static_cast<std::uint32_t>(kind) << 16; }
 
+// A type of record is referred to through the cell that holds its descriptor's address.
+using DescriptorCell = const StructureDescriptor*;
+
+// The one of the two that the flags beside it ask for.
+union FieldDetail {
+  const IVectorAccess* elements = nullptr;  // of a vector or an array
+  const FieldExtension* extension;
+};
+
+// Hosts and other modules read these tables too: the members of the next three structures stay in
+// their order.
+
+// What an entry has no room for.
+struct FieldExtension {
+  std::uint32_t kind = 2;
+  std::uint32_t secondary_flags = 0;  // kFieldIsSpecificData: the value was transformed
+  std::uint32_t flags = 0;            // stand in for the entry's flags in every respect
+  std::uint32_t reserved = 2;
+  std::uint32_t value_size = 0;                        // without the bool behind the value
+  FieldDetail detail = {};                             // an optional has an extension for its value
+  const DescriptorCell* record = nullptr;              // of a nested record
+  const RecordOperations* value_operations = nullptr;  // of the value inside an optional
+
+  constexpr const IVectorAccess* elements() const {
+    return IsOptional() ? nullptr : detail.elements;
+  }
+  constexpr const FieldExtension* contained() const {
+    return IsOptional() ? detail.extension : nullptr;
+  }
+
+ private:
+  constexpr bool IsOptional() const { return flags & kFieldIsOptional; }
+};
+
 // One field of a record. Tables of fields end with an entry whose flags are kFieldTableEnd.
 struct FieldEntry {
   std::uint32_t type = 0;      // a TypeCode or a serid
@@ -104,33 +139,28 @@ struct FieldEntry {
   std::uint32_t size = 0;
   const IFieldCodec* codec = nullptr;            // stores and restores the value by itself
   IValueTransformator* transformator = nullptr;  // handed to storages with the value
-  const IVectorAccess* elements = nullptr;       // of a vector or an array
-  const FieldExtension* extension = nullptr;
+  FieldDetail detail = {};
+  const void* reserved = nullptr;
 
   constexpr bool IsEnd() const { return flags == kFieldTableEnd; }
-  constexpr std::uint32_t EffectiveFlags() const;
+  constexpr const IVectorAccess* elements() const {
+    return IsExtended() ? nullptr : detail.elements;
+  }
+  constexpr const FieldExtension* extension() const {
+    return IsExtended() ? detail.extension : nullptr;
+  }
+  constexpr std::uint32_t EffectiveFlags() const {
+    return extension() ? extension()->flags : flags;
+  }
   constexpr ValueKind Kind() const {
     return static_cast<ValueKind>((EffectiveFlags() & kFieldKindMask) >> 16);
   }
+
+ private:
+  constexpr bool IsExtended() const {
+    return flags & kFieldHasExtension || (flags & kFieldLowPartMask) == kFieldOnlyExtended;
+  }
 };
-
-// A type of record is referred to through the cell that holds its descriptor's address.
-using DescriptorCell = const StructureDescriptor*;
-
-// What an entry has no room for.
-struct FieldExtension {
-  std::uint32_t flags = 0;            // stand in for the entry's flags in every respect
-  std::uint32_t secondary_flags = 0;  // kFieldIsSpecificData: the value was transformed
-  std::uint32_t value_size = 0;       // without the bool of an optional or enabled value
-  const IVectorAccess* elements = nullptr;
-  const FieldExtension* contained = nullptr;           // describes the value inside an optional
-  const DescriptorCell* record = nullptr;              // of a nested record
-  const RecordOperations* value_operations = nullptr;  // of the value inside an optional
-};
-
-constexpr std::uint32_t FieldEntry::EffectiveFlags() const {
-  return extension ? extension->flags : flags;
-}
 
 struct StructureDescriptor {
   serid_t serid;

@@ -265,7 +265,7 @@ struct NestedRecord {
   static constexpr FieldEntry kEntry{.type = kDeclaration<T>.serid,
                                      .flags = kExtension.flags,
                                      .size = sizeof(T),
-                                     .extension = &kExtension};
+                                     .detail = {.extension = &kExtension}};
 };
 
 template <Record T>
@@ -289,7 +289,7 @@ constexpr FieldEntry DescribeElements(std::uint32_t flags, std::size_t size,
   return {.type = element.type,
           .flags = flags | (element.flags & kFieldKindMask),
           .size = static_cast<std::uint32_t>(size),
-          .elements = access};
+          .detail = {.elements = access}};
 }
 
 template <class T>
@@ -310,10 +310,11 @@ struct Field<std::array<T, Length>> : Field<T[Length]> {};
 
 template <>
 struct Field<specific_data_t> {
-  static constexpr FieldEntry kEntry{.type = kTypeInt8,
-                                     .flags = kFieldIsSpecificData | kFieldIsVector | kTypeInt8,
-                                     .size = sizeof(specific_data_t),
-                                     .elements = &Field<vector_t<std::uint8_t>>::kAccess};
+  static constexpr FieldEntry kEntry{
+      .type = kTypeInt8,
+      .flags = kFieldIsSpecificData | kFieldIsVector | kTypeInt8,
+      .size = sizeof(specific_data_t),
+      .detail = {.elements = &Field<vector_t<std::uint8_t>>::kAccess}};
 };
 
 template <class T>
@@ -323,20 +324,21 @@ struct Field<optional_t<T>> {
     if constexpr (requires { Field<T>::kExtension; }) {
       return Field<T>::kExtension;
     } else {
-      return FieldExtension{
-          .flags = kValue.flags, .value_size = sizeof(T), .elements = kValue.elements};
+      return FieldExtension{.flags = kValue.flags,
+                            .value_size = sizeof(T),
+                            .detail = {.elements = kValue.elements()}};
     }
   }();
   static constexpr FieldExtension kExtension{
       .flags = kFieldIsOptional | (kContained.flags & kFieldKindMask),
       .value_size = sizeof(T),
-      .contained = &kContained,
+      .detail = {.extension = &kContained},
       .record = kContained.record,
       .value_operations = &kOperations<T>};
   static constexpr FieldEntry kEntry{.type = kValue.type,
                                      .flags = kFieldOnlyExtended,
                                      .size = sizeof(optional_t<T>),
-                                     .extension = &kExtension};
+                                     .detail = {.extension = &kExtension}};
 };
 
 template <class T>
@@ -378,7 +380,7 @@ constexpr Declaration<T, 1> DeclareValue(serid_t serid, const char* name) {
                       .flags = ThisValue::kFlags,
                       .size = sizeof(T),
                       .codec = &ThisValue::kCodec,
-                      .extension = &ThisValue::kExtension},
+                      .detail = {.extension = &ThisValue::kExtension}},
            FieldEntry()}};
 }
 

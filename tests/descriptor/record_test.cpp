@@ -96,7 +96,7 @@ TEST(Record, StoresItsBaseFirstUnlessThatIsEmpty) {
   const FieldEntry& base = DescriptorOf<Everything>->fields[0];
   EXPECT_EQ(base.name, nullptr);
   EXPECT_EQ(base.type, 0x1003u);
-  EXPECT_EQ(*base.extension->record, DescriptorOf<Shape>);
+  EXPECT_EQ(*base.extension()->record, DescriptorOf<Shape>);
   EXPECT_STREQ(DescriptorOf<Shape>->fields[0].name, "color");
 }
 
@@ -112,7 +112,7 @@ TEST(Record, FindsFieldsInMemory) {
 
 TEST(Record, DescribesWhatAnOptionalContains) {
   optional_t<vector_t<Point>> path;
-  const FieldExtension& optional = *FieldOf(DescriptorOf<Everything>, "path").extension;
+  const FieldExtension& optional = *FieldOf(DescriptorOf<Everything>, "path").extension();
   char* const flag = reinterpret_cast<char*>(&path) + optional.value_size;
 
   EXPECT_EQ(*flag, 0);
@@ -120,15 +120,15 @@ TEST(Record, DescribesWhatAnOptionalContains) {
   *flag = 1;
   EXPECT_TRUE(path.has_value());
 
-  EXPECT_EQ(optional.contained->flags, 0x12000u);
-  EXPECT_EQ(optional.contained->elements->Resize(&path, 2), sOk);
+  EXPECT_EQ(optional.contained()->flags, 0x12000u);
+  EXPECT_EQ(optional.contained()->elements()->Resize(&path, 2), sOk);
   ASSERT_EQ(path->size(), 2u);
   EXPECT_EQ((*path)[1].y, 4);
 }
 
 TEST(Record, GivesAccessToArrays) {
   Point corners[2];
-  const IVectorAccess& access = *FieldOf(DescriptorOf<Everything>, "corners").elements;
+  const IVectorAccess& access = *FieldOf(DescriptorOf<Everything>, "corners").elements();
   std::uint32_t count = 0;
   void* element = nullptr;
   const StructureDescriptor* descriptor = nullptr;
@@ -141,7 +141,7 @@ TEST(Record, GivesAccessToArrays) {
   EXPECT_EQ(access.Resize(corners, 1), eUnexpected);
   EXPECT_EQ(access.ElementDescriptor(&descriptor), sOk);
   EXPECT_EQ(descriptor, DescriptorOf<Point>);
-  EXPECT_EQ(FieldOf(DescriptorOf<Everything>, "ports").elements->ElementDescriptor(&descriptor),
+  EXPECT_EQ(FieldOf(DescriptorOf<Everything>, "ports").elements()->ElementDescriptor(&descriptor),
             eNotFound);
 }
 

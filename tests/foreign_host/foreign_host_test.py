@@ -139,9 +139,16 @@ class Descriptor(Structure):
                 ('operations', c_void_p)]
 
 
+class Extension(Structure):
+    _fields_ = [('kind', c_uint32), ('secondary_flags', c_uint32), ('flags', c_uint32),
+                ('reserved', c_uint32), ('value_size', c_uint32), ('detail', c_void_p),
+                ('record', POINTER(POINTER(Descriptor))), ('value_operations', c_void_p)]
+
+
 class Field(Structure):
     _fields_ = [('type', c_uint32), ('name', c_char_p), ('flags', c_uint32), ('offset', c_uint32),
-                ('size', c_uint32), ('others', c_void_p * 4)]
+                ('size', c_uint32), ('codec', c_void_p), ('transformator', c_void_p),
+                ('extension', POINTER(Extension)), ('reserved', c_void_p)]
 
 
 def bytes_range(data):
@@ -226,6 +233,9 @@ class ForeignHostTest(unittest.TestCase):
             (b'callStack', 0x3DE0E0C0, 0x20010000),
             (b'properties', 0x1C75E492, 0x12000),
         ])
+        component = cast(error.fields, POINTER(Field)).contents.extension.contents
+        self.assertEqual((component.kind, component.flags), (2, 0x20010000))
+        self.assertEqual(component.record.contents.contents.name, b'ComponentId')
 
         self.assertEqual(call(provider, 3, c_uint32(0x12345678), byref(c_void_p())), NOT_FOUND)
         self.assertEqual(call(registry, 4, catalog), OK)

@@ -15,10 +15,10 @@ struct oxu::record::Field<T*> {
   static constexpr FieldEntry kValue = Field<T>::kEntry;
   static constexpr FieldEntry kEntry{
       .type = kValue.type,
-      .flags =
-          kValue.flags | (kValue.flags & kFieldIsVector ? kFieldWholeByPointer : kFieldByPointer),
+      .flags = (kValue.flags & ~kFieldHasExtension) |
+               (kValue.flags & kFieldIsVector ? kFieldWholeByPointer : kFieldByPointer),
       .size = kValue.size,
-      .elements = kValue.elements};
+      .detail = {.elements = kValue.elements()}};
 };
 template <>
 struct oxu::record::Field<oxu::RecordHolder> {

@@ -57,10 +57,10 @@ struct FieldLayer {
         type(entry.type),
         flags(entry.flags),
         size(entry.size),
-        elements(entry.elements),
+        elements(entry.elements()),
         codec(entry.codec),
         entry(&entry) {
-    if (entry.extension) Extend(*entry.extension);
+    if (entry.extension()) Extend(*entry.extension());
   }
 
   bool Has(std::uint32_t any_of) const { return (flags & any_of) != 0; }
@@ -132,7 +132,7 @@ struct FieldLayer {
   FieldLayer OptionalValue() const {
     FieldLayer layer = Without(kFieldIsOptional);
     layer.size = value_size();
-    if (extension && extension->contained) layer.Extend(*extension->contained);
+    if (extension && extension->contained()) layer.Extend(*extension->contained());
     return layer;
   }
   // An element of the vector or array.
@@ -169,7 +169,7 @@ struct FieldLayer {
   void Extend(const FieldExtension& more) {
     extension = &more;
     flags = more.flags;
-    if (more.elements) elements = more.elements;
+    if (more.elements()) elements = more.elements();
     if (more.record) record = *more.record;
   }
 };

@@ -36,7 +36,7 @@ const FieldEntry* SerializerBase::FindKeyField(const StructureDescriptor& descri
     if (field->Kind() == ValueKind::InlineRecord) inline_record = field;
   }
   if (!inline_record) return nullptr;
-  const FieldExtension* const extension = inline_record->extension;
+  const FieldExtension* const extension = inline_record->extension();
   const StructureDescriptor* const record =
       extension && extension->record ? *extension->record : GetMetaInfo(inline_record->type);
   const FieldEntry* const key = record ? FindKeyField(*record, offset) : nullptr;
