@@ -112,6 +112,25 @@ TEST_F(MemoryCache, RefusesSettingsThatMakeNoSense) {
   EXPECT_EQ(Write(cache, ~std::uint64_t{0} - 3, 5), eInvalidArgument);
 }
 
+TEST_F(MemoryCache, ReadingLeavesTheStorageAsItIs) {
+  const auto manager = MakeManager(3);
+  const auto storage = MakeObject<StoredBytes>(Bytes(250, 7));
+  const CacheSourceSettings settings{.sector_size = kSectorSize,
+                                     .flags = CacheSourceSettings::kWholeSectors};
+  ObjectPtr<IRandomAccessIO> cache;
+  ASSERT_EQ(manager->CreateCache(&settings, storage.get(), cache.Ref()), sOk);
+  Bytes read(300);
+  for (int i = 0; i < 2; ++i) {
+    ByteRange range{read.data(), read.data() + read.size()};
+    EXPECT_EQ(cache->ReadAt(0, &range), sOk);
+    EXPECT_EQ(Bytes(range.begin, range.end), storage->bytes);
+  }
+  EXPECT_EQ(storage->reads, 3);
+  cache.reset();
+  EXPECT_EQ(storage->bytes.size(), 250u);
+  EXPECT_EQ(storage->writes, 0);
+}
+
 TEST_F(MemoryCache, LowerPrioritiesGiveTheirMemoryFirst) {
   const auto manager = MakeManager(9);
   const std::uint32_t priorities[] = {3, 1, 2};

@@ -97,9 +97,9 @@ CachedSourceImpl::~CachedSourceImpl() {
   disk_.Shrink(size_, 0);
 }
 
-template <class Operation>
+template <class Handle>
 result_t CachedSourceImpl::ForEachPiece(std::uint64_t position, std::uint64_t size,
-                                        ByteRange* range, Operation operation) {
+                                        ByteRange* range, Handle handle) {
   const std::uint32_t sector_size = settings_.sector_size;
   range->end = range->begin;
   while (size > 0) {
@@ -110,7 +110,7 @@ result_t CachedSourceImpl::ForEachPiece(std::uint64_t position, std::uint64_t si
         .size = static_cast<std::uint32_t>(std::min<std::uint64_t>(size, sector_size - offset)),
         .bytes = range->end,
     };
-    if (const result_t result = operation(piece); Failed(result)) return result;
+    if (const result_t result = handle(piece); Failed(result)) return result;
     position += piece.size;
     size -= piece.size;
     range->end += piece.size;
@@ -241,8 +241,8 @@ bool CachedSourceImpl::ReserveDisk(std::uint64_t size, const char* call) {
   return false;
 }
 
-// Nothing but the data itself was ever written behind its end, but in memory and in the backing
-// storage older data may follow there. What becomes visible of it is overwritten now.
+// In memory and in the backing storage, older data may follow behind the end. What becomes visible
+// of it is overwritten first.
 result_t CachedSourceImpl::Extend(std::uint64_t size) {
   const std::uint64_t last = size_ / settings_.sector_size;
   const auto offset = static_cast<std::uint32_t>(size_ % settings_.sector_size);
@@ -260,12 +260,13 @@ result_t CachedSourceImpl::Extend(std::uint64_t size) {
 // The backing storage is cut, too: what was there must not come back after the cache has closed.
 result_t CachedSourceImpl::Shorten(std::uint64_t size) {
   const std::uint64_t first_gone = CountSectors(size);
+  auto left_in_backing = in_backing_ & SectorNumbers::right_open(0, first_gone);
   std::uint64_t held;
   result_t result = backing_->GetSize(&held);
   if (Succeeded(result) && held > StoredSize(size)) result = backing_->SetSize(StoredSize(size));
   if (Failed(result)) return result;
 
-  in_backing_ -= SectorNumbers::right_open(first_gone, ~std::uint64_t{0});
+  in_backing_.swap(left_in_backing);
   for (auto sector = sectors_.lower_bound(first_gone); sector != sectors_.end();) {
     DetachBlock(sector++);
   }
@@ -296,7 +297,7 @@ result_t CachedSourceImpl::Flush() {
   }
   std::uint64_t held;
   result_t result = backing_->GetSize(&held);
-  if (Succeeded(result) && held < StoredSize(size_)) result = backing_->SetSize(StoredSize(size_));
+  if (Succeeded(result) && held < size_) result = backing_->SetSize(StoredSize(size_));
   return Failed(result) ? result : backing_->Flush();
 }
 

@@ -65,9 +65,9 @@ class CachedSourceImpl : public ObjectBase, public Implements<IRandomAccessIO> {
                                  std::uint64_t last_use) noexcept;
 
   // Moves the end of the range from its begin behind each piece that succeeded.
-  template <class Operation>
+  template <class Handle>
   result_t ForEachPiece(std::uint64_t position, std::uint64_t size, ByteRange* range,
-                        Operation operation);
+                        Handle handle);
   result_t ReadPiece(const Piece& piece);
   result_t WritePiece(const Piece& piece);
   result_t ReadDirectly(const Piece& piece);
