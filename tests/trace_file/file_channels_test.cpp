@@ -5,7 +5,6 @@
 
 #include <array>
 #include <atomic>
-#include <regex>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -65,15 +64,14 @@ TYPED_TEST(FileChannelTest, FileHasHeaderLinesAndFooter) {
   const TraceChannelRecord record = Line("dnsclnt\ttext");
   EXPECT_EQ(channel->Write(&record), sOk);
   channel.reset();
-  const std::string time = R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d)";
-  const std::regex expected("OBR TRACE FILE\t Tracer version: [0-9.]+  UTC time: " + time +
-                            "  Local time: " + time +
-                            R"((Z|[+-]\d\d:\d\d)  PID: \d+\(0x[0-9a-f]+\))" +
-                            "\r\nHost 1.2\r\n\r\nINF\tdnsclnt\ttext\r\n"
-                            "End of trace file, local time: " +
-                            time + "\r\n");
-  const std::string content = this->folder_.Read("a.log");
-  EXPECT_TRUE(std::regex_match(content, expected)) << content;
+  const std::string time = "[0-9]{4}-[0-9]{2}-[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}";
+  EXPECT_THAT(this->folder_.Read("a.log"),
+              testing::MatchesRegex("OBR TRACE FILE\t Tracer version: [0-9.]+  UTC time: " + time +
+                                    "  Local time: " + time +
+                                    "(Z|[+-][0-9]{2}:[0-9]{2})  PID: [0-9]+\\(0x[0-9a-f]+\\)\r\n"
+                                    "Host 1.2\r\n\r\nINF\tdnsclnt\ttext\r\n"
+                                    "End of trace file, local time: " +
+                                    time + "\r\n"));
 }
 
 TYPED_TEST(FileChannelTest, ContinuesAndKeepsOtherWritersOut) {

@@ -1,6 +1,4 @@
 // The classes as a host gets them.
-#include <regex>
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -75,10 +73,9 @@ TEST(TraceModuleTest, LineGoesFromTracerToFile) {
   }
   EXPECT_TRUE(module.CanUnload());
   const auto entry = *std::filesystem::directory_iterator(folder.path() / "logs");
-  const std::string content = folder.Read("logs/" + entry.path().filename().string());
-  const std::regex line(R"(Host\r\n\r\n\d\d:\d\d:\d\d\.\d{3}\t0x[0-9a-f]+\tINF\tdnsclnt\t)"
-                        R"(-> Resolve 7\r\nEnd of trace file)");
-  EXPECT_TRUE(std::regex_search(content, line)) << content;
+  EXPECT_THAT(folder.Read("logs/" + entry.path().filename().string()),
+              testing::ContainsRegex("Host\r\n\r\n[0-9:.]{12}\t0x[0-9a-f]+\tINF\tdnsclnt\t"
+                                     "-> Resolve 7\r\nEnd of trace file"));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "oxu/library/product_version.h"
 #include "oxu/time/clock.h"
 #include "oxu/time/local_time.h"
+#include "platform/clock.h"
 #include "platform/identity.h"
 
 namespace oxu {
@@ -35,6 +36,7 @@ void AppendZone(string_t& text, std::int64_t offset) {
 }  // namespace
 
 datetime_t ToWallTime(datetime_t time) {
+  platform::ReadTimeZone();
   bool daylight = true;
   const std::int64_t bias = datetime::GetTimeZoneBias(time, datetime::ClockKind::kUtc, &daylight);
   return {time.ticks - static_cast<std::uint64_t>(bias)};

@@ -16,7 +16,8 @@ string_t MakeTraceFileHeader(string_view_t text);
 using TraceFileFooter = fixed_string_t<52>;
 TraceFileFooter MakeTraceFileFooter();
 
-// What calendar and clock on the wall show at a moment, as the time at which they show it in UTC.
+// What calendar and clock on the wall show at a moment, as the time at which they show it in UTC. By
+// the time zone that the system has now, which may have changed.
 datetime_t ToWallTime(datetime_t time);
 
 }  // namespace oxu
