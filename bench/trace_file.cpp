@@ -92,7 +92,13 @@ void TraceFileWholeRoad(benchmark::State& state) {
       });
 }
 
-#define MILLION_LINES Threads(kThreads)->Iterations(kLinesPerThread)->UseRealTime()
+// The median counts: memory that the system uses for the first time makes single runs slow.
+#define MILLION_LINES               \
+  Threads(kThreads)                 \
+      ->Iterations(kLinesPerThread) \
+      ->UseRealTime()               \
+      ->Repetitions(7)              \
+      ->DisplayAggregatesOnly()
 BENCHMARK(TraceFileLockedStream)->MILLION_LINES;
 BENCHMARK(TraceFileMapped)->MILLION_LINES;
 BENCHMARK(TraceFileWholeRoad)->MILLION_LINES;
