@@ -382,10 +382,10 @@ bool ThreadPoolEngine::Assign(Worker& worker, PoolTask&& task) {
   return true;
 }
 
-// Tasks come in bursts. To look out for the next one a little longer, some microseconds, costs less
-// than to sleep and be woken, or to end and be started again. One worker at a time does it.
+// Tasks come in bursts. To look out for the next one a little longer, about ten microseconds, costs
+// less than to sleep and be woken, or to end and be started again. One worker at a time does it.
 void ThreadPoolEngine::Search(Worker& self, Lock& lock) {
-  constexpr int kLooks = 100;
+  constexpr int kLooks = 50;
   constexpr int kPausesBetween = 8;
 
   if (searcher_ || stopping_) return;
