@@ -94,15 +94,16 @@ class Counted final : private Census, public T {
   std::uint32_t AddRef() override { return references_.fetch_add(1) + 1; }
 
   std::uint32_t Release() override {
-    const std::uint32_t left = references_.fetch_sub(1) - 1;
-    if (left == 0 && !dying_.exchange(true)) {
-      if constexpr (requires { T::OnLastRelease(this, &Destroy); }) {
-        T::OnLastRelease(this, &Destroy);
-      } else {
-        Destroy(this);
-      }
+    // Whoever holds the only reference shares the count with nobody.
+    const std::uint32_t left = references_.load() == 1 ? 0 : references_.fetch_sub(1) - 1;
+    if (left != 0) return left;
+    if constexpr (requires { T::OnLastRelease(this, &Destroy); }) {
+      if (!dying_.exchange(true)) T::OnLastRelease(this, &Destroy);
+    } else if (!dying_.load(std::memory_order_relaxed)) {
+      dying_.store(true, std::memory_order_relaxed);
+      Destroy(this);
     }
-    return left;
+    return 0;
   }
 
  private:
