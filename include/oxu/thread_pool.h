@@ -4,9 +4,9 @@
 // added until it has run or been cancelled, and runs it once on one of its threads. What Run raises
 // is caught there.
 //
-// Every operation may be called from any thread. Waiting on one of a pool's own threads for all of
-// that pool's tasks, or for its end, could never come to an end: it is refused with eInvalidState.
-// A pool may be released for the last time anywhere.
+// Every operation may be called from any thread, and a pool may be released for the last time on
+// any. Who would wait for itself is refused with eInvalidState: a task that waits for its own end,
+// and a thread of a pool that waits for all of the pool's tasks or for its end.
 #pragma once
 
 #include <cstdint>

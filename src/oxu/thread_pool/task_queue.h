@@ -9,7 +9,7 @@
 #include <map>
 #include <memory>
 #include <memory_resource>
-#include <unordered_set>
+#include <unordered_map>
 
 #include "oxu/thread_pool/task_handle.h"
 
@@ -40,7 +40,10 @@ struct PoolTask {
   bool IsCancelled() const { return handle ? handle->IsCancelled() : !task; }
 };
 
-// A cancelled task stays in its place until it is popped. Nothing but Push takes memory.
+// A cancelled task stays in its place until it is popped.
+//
+// Who asks for tasks by their address has an index made, which is kept up until the queue is empty.
+// Others pay nothing for it.
 class TaskQueue {
  public:
   std::size_t size() const { return size_; }
@@ -52,16 +55,12 @@ class TaskQueue {
   // False when there is none.
   bool Pop(PoolTask& task);
 
-  // The first one with this identity that was not cancelled, or null.
+  // One that is neither cancelled nor popped, or null. Raises std::bad_alloc.
   PoolTask* Find(const IRunnable* identity);
-
-  // Cancels what Find has found. Raises std::bad_alloc, and has then done nothing.
-  [[nodiscard]] ObjectPtr<IRunnable> Cancel(PoolTask& task);
-  bool HasCancelled(const IRunnable* identity) const { return cancelled_.contains(identity); }
+  // Whether it was found before, but is cancelled. Raises std::bad_alloc.
+  bool HasCancelled(const IRunnable* identity);
   // The address belongs to another task now.
-  void ForgetCancelled(const IRunnable* identity) {
-    if (!cancelled_.empty()) cancelled_.erase(identity);
-  }
+  void ForgetCancelled(const IRunnable* identity);
 
  private:
   // With memory that is kept for the next tasks: many threads wait while one pushes or pops.
@@ -69,11 +68,22 @@ class TaskQueue {
     std::pmr::unsynchronized_pool_resource memory;
     std::pmr::map<std::int32_t, std::pmr::deque<PoolTask>, std::greater<>> by_priority{&memory};
   };
+  // All tasks with one identity.
+  struct Namesakes {
+    PoolTask* latest = nullptr;  // null when that one was popped before others
+    std::size_t count = 0;
+  };
+  using Index = std::unordered_map<const IRunnable*, Namesakes>;
+
+  Index::iterator LookUp(const IRunnable* identity);
+  void Enter(PoolTask& task);
+  void Leave(const PoolTask& task);
 
   std::unique_ptr<Levels> levels_;
   std::size_t size_ = 0;
   std::size_t largest_ = 0;
-  std::unordered_set<const IRunnable*> cancelled_;
+  bool indexed_ = false;
+  Index index_;
 };
 
 }  // namespace oxu

@@ -104,8 +104,7 @@ result_t ThreadPool1::CancelTask(IRunnable* task) {
 result_t ThreadPool1::GetTaskState(IRunnable* task, std::uint32_t* state) {
   if (!task || !state) return eInvalidArgument;
   if (!IsReady()) return eNotInitialized;
-  *state = engine_.GetTaskState(task);
-  return sOk;
+  return Guarded([&] { *state = engine_.GetTaskState(task); });
 }
 
 result_t ThreadPool1::WaitForAllTasks() {

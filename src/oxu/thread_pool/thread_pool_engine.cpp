@@ -109,7 +109,8 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
   Worker* idle = nullptr;
   {
     Lock lock(mutex_);
-    // Who can't have a worker started needs one that is sure to come.
+    // A task for which no worker can be started relies on the others. As long as each of them may
+    // still be refused, it waits for the provider's answer.
     changed_.wait(lock, [&] {
       return own_thread || threads_ < limits_.maximum_threads || threads_ > unanswered_;
     });
@@ -177,16 +178,18 @@ result_t ThreadPoolEngine::WaitForTask(const IRunnable* task) {
 result_t ThreadPoolEngine::CancelTask(const IRunnable* task) {
   ObjectPtr<IRunnable> cancelled;  // may die, and then outside the lock
   const std::lock_guard guard(mutex_);
-  PoolTask* const queued = queue_.Find(task);
-  if (!queued) return queue_.HasCancelled(task) ? sOk : sFalse;
-  cancelled = queue_.Cancel(*queued);
-  return sOk;
+  if (PoolTask* const queued = queue_.Find(task)) {
+    cancelled = queued->Cancel();
+    return sOk;
+  }
+  return !FindRunning(task) && queue_.HasCancelled(task) ? sOk : sFalse;
 }
 
 TaskState ThreadPoolEngine::GetTaskState(const IRunnable* task) {
   const std::lock_guard guard(mutex_);
-  if (queue_.Find(task) || queue_.HasCancelled(task)) return kTaskQueued;
-  return FindRunning(task) ? kTaskRunning : kTaskAbsent;
+  if (queue_.Find(task)) return kTaskQueued;
+  if (FindRunning(task)) return kTaskRunning;
+  return queue_.HasCancelled(task) ? kTaskQueued : kTaskAbsent;
 }
 
 result_t ThreadPoolEngine::WaitForAllTasks() {

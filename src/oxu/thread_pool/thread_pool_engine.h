@@ -72,7 +72,7 @@ class ThreadPoolEngine {
   // Raises std::bad_alloc, and has then done nothing.
   result_t Submit(PoolTask task, Demand demand, std::int32_t priority = 0);
 
-  // These know a task by its address. The first two raise std::bad_alloc.
+  // These know a task by its address. They raise std::bad_alloc.
   result_t WaitForTask(const IRunnable* task);
   result_t CancelTask(const IRunnable* task);
   TaskState GetTaskState(const IRunnable* task);
