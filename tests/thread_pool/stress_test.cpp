@@ -163,6 +163,35 @@ TEST_F(Stress, PoolsStopWhileTasksArrive) {
   }
 }
 
+// Each thread makes pools of its own, and all of them want the same few threads.
+TEST_F(Stress, PoolsComeAndGo) {
+  Tally tally;
+  SubmitFromManyThreads(1, 100, [&](Random& random) {
+    const std::uint32_t minimum = random() % 4;
+    const bool no_wait = random() % 2;
+    ObjectPtr<IThreadPool2> pool;
+    ObjectPtr<IThreadProvider> provider;
+    if (random() % 2) {
+      const ThreadPoolSettings settings{.minimumThreads = minimum,
+                                        .maximumThreads = minimum + 1,
+                                        .taskQueueMaxLength = 0xFFFFFFFF,
+                                        .asyncReservation = no_wait};
+      manager_->CreateThreadPool(&settings, nullptr, pool.Ref());
+    } else {
+      manager_->CreateThreadProvider(minimum, no_wait, provider.Ref());
+    }
+    for (unsigned i = 0; (pool || provider) && i < random() % 8; ++i) {
+      const auto task = MakeTask([&tally, amount = random()] {
+        Work(amount);
+        ++tally.ran;
+      });
+      const result_t added = pool ? pool->AddTask(task.get(), nullptr) : provider->Run(task.get());
+      if (Succeeded(added)) ++tally.accepted;
+    }
+  });
+  EXPECT_EQ(tally.ran, tally.accepted);
+}
+
 TEST_F(Stress, OwnTasksReleasePoolsLast) {
   std::atomic<int> accepted = 0;
   std::atomic<int> ran = 0;
