@@ -16,21 +16,10 @@ result_t FindFactory(IServiceLocator* locator, clsid_t id, IObjectFactory** out)
   return eNotImplemented;
 }
 
-ObjectPtr<ITracer> FindTracer(const ConstructionContext& context) {
-  ObjectPtr<ITracer> tracer;
-  if (context.locator) GetInterface(context.locator, tracer);
-  return tracer;
-}
-
 result_t CreateObject(clsid_t id, const ConstructionContext& context, IObject** out) {
   for (const CreateObjectClass& entry : CreateObjectClassTable) {
     if (entry.id != id || !entry.creator) continue;
-    try {
-      *out = entry.creator(context);
-      return sOk;
-    } catch (...) {
-      return TraceCurrentException(FindTracer(context).get(), nullptr);
-    }
+    return Guarded(context.locator, nullptr, [&] { *out = entry.creator(context); });
   }
   return eClassNotFound;
 }

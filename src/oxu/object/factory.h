@@ -66,12 +66,8 @@ class FreeFactory : public FactoryBase {
 template <class Factory>
 result_t GetFactory(IServiceLocator* locator, clsid_t, IObjectFactory** out) {
   *out = nullptr;
-  try {
-    *out = Object<Factory>::New().relinquish();
-    return sOk;
-  } catch (...) {
-    return TraceCurrentExceptionFor(locator, kConstructionFailed);
-  }
+  return Guarded(locator, kConstructionFailed,
+                 [out] { *out = Object<Factory>::New().relinquish(); });
 }
 
 }  // namespace detail

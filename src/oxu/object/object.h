@@ -58,13 +58,10 @@ struct Object {
                                  Arguments&&... arguments) {
     ObjectPtr<IAllocator> memory;
     if (const result_t result = GetInterface(locator, memory); Failed(result)) return result;
-    try {
+    return Guarded(locator, kConstructionFailed, [&] {
       out = ObjectPtr<T>::Adopt(
           Type::New(Allocator(std::move(memory)), locator, std::forward<Arguments>(arguments)...));
-      return sOk;
-    } catch (...) {
-      return TraceCurrentExceptionFor(locator, kConstructionFailed);
-    }
+    });
   }
 
   // Makes a T(arguments...) on the process heap. Raises what its constructor raises.
