@@ -1,16 +1,18 @@
 // A million trace lines from 8 threads: into the mapped file channel, and into one std::ofstream
-// behind a lock. The last one is the whole road of a line, from the component to the file.
+// behind a lock. First the threads do nothing but write the same line; then each line comes the
+// whole way from a component, and the lock goes from thread to thread.
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <mutex>
-#include <string>
+#include <string_view>
 
 #include <benchmark/benchmark.h>
 
 #include "oxu/trace/prefix_tracer.h"
 #include "oxu/trace/trace_stream.h"
 #include "oxu/trace_channel/formatting_channel.h"
+#include "oxu/trace_channel/level_channel.h"
 #include "oxu/trace_channel/root_tracer.h"
 #include "oxu/trace_file/mapped_file_channel.h"
 
@@ -30,11 +32,11 @@ std::filesystem::path FilePath() {
 template <class T>
 std::unique_ptr<T> shared;
 
-template <class T, class Make, class Write>
-void WriteLines(benchmark::State& state, Make make, Write write) {
+template <class T, class Write>
+void WriteLines(benchmark::State& state, Write write) {
   if (state.thread_index() == 0) {
     std::filesystem::remove(FilePath());
-    shared<T> = make();
+    shared<T> = std::make_unique<T>();
   }
   for (auto _ : state) write(*shared<T>);
   if (state.thread_index() == 0) {
@@ -43,53 +45,55 @@ void WriteLines(benchmark::State& state, Make make, Write write) {
   }
 }
 
-struct Channel {
-  oxu::ObjectPtr<oxu::MappedFileChannel> file =
+struct MappedFile {
+  oxu::ObjectPtr<oxu::MappedFileChannel> channel =
       oxu::MakeObject<oxu::MappedFileChannel>(FilePath().u16string(), "", false);
 };
 
-void TraceFileMapped(benchmark::State& state) {
+class StreamChannel : public oxu::LevelChannel<> {
+ protected:
+  oxu::result_t WriteLine(const oxu::TraceChannelRecord& record) override {
+    const std::lock_guard guard(mutex_);
+    stream_ << std::string_view(record.prefix) << std::string_view(record.message) << "\r\n";
+    return oxu::sOk;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::ofstream stream_{FilePath(), std::ios::binary};
+};
+
+struct LockedStream {
+  oxu::ObjectPtr<StreamChannel> channel = oxu::MakeObject<StreamChannel>();
+};
+
+template <class File>
+void TraceFile(benchmark::State& state) {
   oxu::TraceChannelRecord record;
   record.prefix = kPrefix;
   record.message = record.line = kMessage;
-  WriteLines<Channel>(
-      state, [] { return std::make_unique<Channel>(); },
-      [&](Channel& channel) { channel.file->Write(&record); });
+  WriteLines<File>(state, [&](File& file) { file.channel->Write(&record); });
 }
 
-struct LockedStream {
-  std::mutex mutex;
-  std::ofstream file{FilePath(), std::ios::binary};
-};
-
-void TraceFileLockedStream(benchmark::State& state) {
-  WriteLines<LockedStream>(
-      state, [] { return std::make_unique<LockedStream>(); },
-      [](LockedStream& stream) {
-        const std::lock_guard guard(stream.mutex);
-        stream.file << kPrefix << kMessage << "\r\n";
-      });
-}
-
+template <class File>
 struct Road {
   Road() {
-    formatting->SetNext(channel.file.get());
+    formatting->SetNext(file.channel.get());
     root->SetSink(formatting.get());
   }
 
-  Channel channel;
+  File file;
   oxu::ObjectPtr<oxu::FormattingChannel> formatting = oxu::MakeObject<oxu::FormattingChannel>();
   oxu::ObjectPtr<oxu::RootTracer> root = oxu::MakeObject<oxu::RootTracer>();
   oxu::ObjectPtr<oxu::ITracer> tracer = oxu::MakePrefixTracer("dnsclnt", root);
 };
 
+template <class File>
 void TraceFileWholeRoad(benchmark::State& state) {
-  WriteLines<Road>(
-      state, [] { return std::make_unique<Road>(); },
-      [](Road& road) {
-        oxu::Trace(road.tracer, oxu::kTraceInfo)
-            << "-> Resolve example.com, " << 4 << " servers, timeout " << 5000 << " ms";
-      });
+  WriteLines<Road<File>>(state, [](Road<File>& road) {
+    oxu::Trace(road.tracer, oxu::kTraceInfo)
+        << "-> Resolve example.com, " << 4 << " servers, timeout " << 5000 << " ms";
+  });
 }
 
 // The median counts: memory that the system uses for the first time makes single runs slow.
@@ -99,8 +103,9 @@ void TraceFileWholeRoad(benchmark::State& state) {
       ->UseRealTime()               \
       ->Repetitions(7)              \
       ->DisplayAggregatesOnly()
-BENCHMARK(TraceFileLockedStream)->MILLION_LINES;
-BENCHMARK(TraceFileMapped)->MILLION_LINES;
-BENCHMARK(TraceFileWholeRoad)->MILLION_LINES;
+BENCHMARK(TraceFile<LockedStream>)->MILLION_LINES;
+BENCHMARK(TraceFile<MappedFile>)->MILLION_LINES;
+BENCHMARK(TraceFileWholeRoad<LockedStream>)->MILLION_LINES;
+BENCHMARK(TraceFileWholeRoad<MappedFile>)->MILLION_LINES;
 
 }  // namespace

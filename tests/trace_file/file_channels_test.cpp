@@ -134,13 +134,20 @@ TYPED_TEST(FileChannelTest, FullDiskIsAnErrorAndLeavesWholeLines) {
   auto channel = this->Open(this->path_);
   const std::string text(1000, 'x');
   const TraceChannelRecord record = Line(text);
+  std::atomic<std::size_t> written = 0;
   ObjectPtr<ITraceChannelFlush> flush;
   ASSERT_EQ(QueryInterface(channel.get(), flush), sOk);
   {
     const FileSizeLimit limit((5 << 20) / 2);
-    result_t result = sOk;
-    for (int i = 0; i < 100'000 && result == sOk; ++i) result = channel->Write(&record);
-    EXPECT_EQ(result, Win32ErrorToResult(platform::kFileTooLarge));
+    std::vector<std::thread> writers;
+    for (int thread = 0; thread < 4; ++thread) {
+      writers.emplace_back([&] {
+        result_t result;
+        while ((result = channel->Write(&record)) == sOk) ++written;
+        EXPECT_EQ(result, Win32ErrorToResult(platform::kFileTooLarge));
+      });
+    }
+    for (std::thread& writer : writers) writer.join();
   }
   const TraceChannelRecord after = Line("after");
   channel->Write(&after);
@@ -149,7 +156,11 @@ TYPED_TEST(FileChannelTest, FullDiskIsAnErrorAndLeavesWholeLines) {
   flush.reset();
   channel.reset();
   const std::vector<std::string> messages = this->Messages();
-  EXPECT_GT(messages.size(), 1500u);
+  EXPECT_GT(written, 1500u);
+  // The other one answers for what it has queued.
+  if (std::is_same_v<TypeParam, MappedFileChannel>) {
+    EXPECT_EQ(messages.size(), written + 2);
+  }
   EXPECT_THAT(std::vector(messages.end() - 2, messages.end()), ElementsAre("after", "after"));
   EXPECT_THAT(std::vector(messages.begin(), messages.end() - 2), testing::Each(text));
 }

@@ -1,7 +1,6 @@
 #include "oxu/trace_file/mapped_text.h"
 
 #include <algorithm>
-#include <limits>
 #include <shared_mutex>
 #include <utility>
 
@@ -12,7 +11,6 @@ namespace {
 
 // What the system maps as one page, where it keeps files in such large ones.
 constexpr std::uint64_t kLargePage = 2 << 20;
-constexpr std::uint64_t kNever = std::numeric_limits<std::uint64_t>::max();
 
 constexpr std::uint64_t RoundDown(std::uint64_t offset, std::uint64_t unit) {
   return offset / unit * unit;
@@ -50,14 +48,24 @@ result_t MappedText::Append(std::span<const std::string_view> texts) {
   }
 }
 
+// An addition reserves the room: under heavy use it is cheaper than an exchange that can fail. What
+// doesn't fit has moved the size too far. Nothing else fits then, until TakeBack.
 MappedText::Placed MappedText::Place(std::span<const std::string_view> texts, std::size_t length) {
   const std::shared_lock guard(view_lock_);
-  std::uint64_t at = size_.load(std::memory_order_relaxed);
-  do {
-    if (view_.end() < at + length + kReserve) return Placed::kNoRoom;
-  } while (!size_.compare_exchange_weak(at, at + length, std::memory_order_relaxed));
+  const std::uint64_t at = size_.fetch_add(length, std::memory_order_relaxed);
+  if (view_.end() < at + length + kReserve) {
+    std::uint64_t end = full_at_;
+    while (at < end && !full_at_.compare_exchange_weak(end, at)) {
+    }
+    return Placed::kNoRoom;
+  }
   if (view_.Write(at, texts)) return Placed::kFailed;
   return at < near_end_.load(std::memory_order_relaxed) ? Placed::kYes : Placed::kNearEnd;
+}
+
+std::uint64_t MappedText::TakeBack() {
+  size_ = std::min(size(), full_at_.exchange(kNever));
+  return size();
 }
 
 // One thread makes the next view while the others go on writing to this one.
@@ -86,8 +94,12 @@ result_t MappedText::PlaceExtending(std::span<const std::string_view> texts, std
 }
 
 result_t MappedText::Extend(std::size_t room) {
-  const std::uint64_t begin = RoundDown(size(), kLargePage);
-  const std::uint64_t end = std::max(size() + room + kReserve, view_.end() + 1);
+  const std::uint64_t size = [&] {
+    const std::lock_guard alone(view_lock_);
+    return TakeBack();
+  }();
+  const std::uint64_t begin = RoundDown(size, kLargePage);
+  const std::uint64_t end = std::max(size + room + kReserve, view_.end() + 1);
   platform::MappedView view;  // the former one dies when the lock is free again
   platform::Error error = view.Map(file_.system(), begin, RoundUp(end, kLargePage));
   // The disk may still have space for less.
@@ -95,6 +107,7 @@ result_t MappedText::Extend(std::size_t room) {
   if (error) return Win32ErrorToResult(error);
 
   const std::lock_guard alone(view_lock_);
+  TakeBack();
   std::swap(view_, view);
   near_end_ = view_.end() - kStep;
   return sOk;
@@ -105,9 +118,9 @@ void MappedText::FollowFile() {
   std::uint64_t file_size;
   if (Failed(file_.GetSize(&file_size)) || file_size >= view_.end()) return;
   const std::lock_guard alone(view_lock_);
+  size_ = std::min(TakeBack(), file_size);
   view_.Unmap();
   near_end_ = kNever;
-  size_ = std::min(size(), file_size);
 }
 
 result_t MappedText::Flush() {

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <mutex>
 #include <span>
 #include <string_view>
@@ -44,11 +45,16 @@ class MappedText {
   void Close(std::string_view last);
 
  private:
+  static constexpr std::uint64_t kNever = std::numeric_limits<std::uint64_t>::max();
+
   enum class Placed { kYes, kNearEnd, kNoRoom, kFailed };
   Placed Place(std::span<const std::string_view> texts, std::size_t length);
 
   result_t PlaceExtending(std::span<const std::string_view> texts, std::size_t length);
   void ExtendAhead();
+
+  // Called with the view locked alone. Returns the size.
+  std::uint64_t TakeBack();
 
   // These two are called with `extending_` locked.
   result_t Extend(std::size_t room);
@@ -59,7 +65,8 @@ class MappedText {
 
   LineLock view_lock_;  // shared by who writes to the view; alone to replace it
   platform::MappedView view_;
-  std::atomic<std::uint64_t> near_end_{0};  // from here on the next view is due
+  std::atomic<std::uint64_t> near_end_{0};      // from here on the next view is due
+  std::atomic<std::uint64_t> full_at_{kNever};  // where the first text began that did not fit
 
   // Every line changes the size: what lines only read is kept away from it.
   char distance_before_[64];
