@@ -1,28 +1,31 @@
 #include "platform/debug_output.h"
 
-#include <mutex>
-#include <utility>
+#include <unistd.h>
+
+#include <fstream>
+#include <string>
+
+#include "platform/native_error.h"
 
 namespace oxu::platform {
 namespace {
 
-constinit std::mutex mutex;
-constinit DebugListener current;
+// One may come or go at any time.
+bool HasDebugger() {
+  std::ifstream status("/proc/self/status");
+  for (std::string name; status >> name;) {
+    int process;
+    if (name == "TracerPid:") return status >> process && process != 0;
+  }
+  return false;
+}
 
 }  // namespace
 
-DebugListener SetDebugListener(DebugListener listener) {
-  const std::lock_guard guard(mutex);
-  return std::exchange(current, listener);
-}
-
-void WriteDebugOutput(const char* text) {
-  DebugListener listener;
-  {
-    const std::lock_guard guard(mutex);
-    listener = current;
-  }
-  if (listener.hear) listener.hear(listener.context, text);
+void WriteDebugOutput(std::string_view text) {
+  if (!HasDebugger()) return;
+  [[maybe_unused]] const ssize_t written =
+      RetryInterrupted([&] { return write(STDERR_FILENO, text.data(), text.size()); });
 }
 
 }  // namespace oxu::platform

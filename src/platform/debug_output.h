@@ -1,18 +1,12 @@
-// Text for a debugger that listens to the process.
+// Text for who debugs the process.
 #pragma once
+
+#include <string_view>
 
 namespace oxu::platform {
 
-struct DebugListener {
-  void (*hear)(void* context, const char* text) = nullptr;  // called on any thread, also at once
-  void* context = nullptr;
-};
-
-// One for the process; there is none at first. Answers the former one, which may still be hearing a
-// text.
-DebugListener SetDebugListener(DebugListener listener);
-
-// Does nothing when nobody listens.
-void WriteDebugOutput(const char* text);
+// Goes to the standard error, which a debugger shows as the program's. Does nothing while the
+// process runs without a debugger.
+void WriteDebugOutput(std::string_view text);
 
 }  // namespace oxu::platform

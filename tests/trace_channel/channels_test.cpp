@@ -1,3 +1,7 @@
+#include <sys/ptrace.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <iostream>
 #include <sstream>
@@ -17,7 +21,6 @@
 #include "oxu/trace_channel/memory_ring_channel.h"
 #include "oxu/trace_channel/splitter_channel.h"
 #include "platform/computer_name.h"
-#include "platform/debug_output.h"
 
 namespace oxu {
 namespace {
@@ -135,18 +138,27 @@ TEST(ConsoleChannelTest, WritesToStandardOutput) {
   EXPECT_EQ(output.str(), "line\nline\n");
 }
 
-TEST(DebugOutputChannelTest, GivesLinesToTheListener) {
+TEST(DebugOutputChannelTest, WritesForDebuggersOnly) {
   const auto channel = MakeObject<DebugOutputChannel>();
   const TraceChannelRecord record = Record("line");
-  EXPECT_EQ(channel->Write(&record), sOk) << "nobody listens";
-
-  std::string heard;
-  platform::SetDebugListener(
-      {[](void* context, const char* text) { *static_cast<std::string*>(context) += text; },
-       &heard});
-  EXPECT_EQ(channel->Write(&record), sOk);
-  platform::SetDebugListener({});
-  EXPECT_EQ(heard, "line\r\n");
+  for (const bool debugged : {false, true}) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+      if (debugged) ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+      dup2(ends[1], STDERR_FILENO);
+      _exit(channel->Write(&record));
+    }
+    close(ends[1]);
+    char output[100];
+    const ssize_t size = read(ends[0], output, sizeof output);
+    close(ends[0]);
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(std::string_view(output, size), debugged ? "line\r\n" : "");
+  }
 }
 
 TEST(MemoryRingChannelTest, KeepsTheLastLines) {

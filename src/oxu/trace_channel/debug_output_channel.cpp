@@ -13,7 +13,7 @@ result_t DebugOutputChannel::WriteLine(const TraceChannelRecord& record) {
     string_t line{std::string_view(record.prefix)};
     line += std::string_view(record.message);
     line += kLineEnd;
-    platform::WriteDebugOutput(line.c_str());
+    platform::WriteDebugOutput(line);
   } catch (const std::bad_alloc&) {
     // Nobody misses a line that there is no memory for.
   }
