@@ -1,6 +1,7 @@
 #include "platform/key_tree.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <atomic>
 #include <string>
@@ -215,6 +216,18 @@ TEST_F(KeyTreeTest, RefusesOtherFilesWhole) {
   EXPECT_EQ(LoadKeys(folder.Name("missing")), kFileNotFound);
   EXPECT_EQ(SaveKeys(folder.Name("missing/file")), kPathNotFound);
   EXPECT_EQ(key.SetValue(u"v", {}), kNoError);
+}
+
+TEST_F(KeyTreeTest, KeepsTheOldFileWhenTheNewOneHasNoRoom) {
+  const std::string saved = Save();
+  EXPECT_EQ(user.SetValue(u"v", {kValueBinary, std::vector<std::uint8_t>(5000)}), kNoError);
+  rlimit former;
+  getrlimit(RLIMIT_FSIZE, &former);
+  const rlimit small{4096, former.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  EXPECT_EQ(SaveKeys(folder.Name("saved")), kFileTooLarge);
+  setrlimit(RLIMIT_FSIZE, &former);
+  EXPECT_EQ(folder.Read("saved"), saved);
 }
 
 TEST_F(KeyTreeTest, ServesManyThreads) {
