@@ -45,9 +45,15 @@ class NamedList {
     }
   }
 
+  // After an exception nothing has changed.
   void Remove(const std::shared_ptr<T>& thing) {
     by_name_.erase(FoldCase(thing->name));
     things_.erase(std::find(things_.begin(), things_.end(), thing));
+  }
+
+  void Swap(NamedList& other) noexcept {
+    things_.swap(other.things_);
+    by_name_.swap(other.by_name_);
   }
 
  private:

@@ -4,6 +4,7 @@
 #include <wctype.h>
 
 #include <cstring>
+#include <deque>
 #include <mutex>
 #include <utility>
 
@@ -97,32 +98,50 @@ void MarkDeleted(KeyNode& key) {
 }
 
 void RemoveKey(KeyNode& parent, const std::shared_ptr<KeyNode>& key) {
-  MarkDeleted(*key);
   parent.keys.Remove(key);
+  MarkDeleted(*key);
   TellWatches(parent, kKeyChangeNames);
 }
 
-// Makes `key` equal to `wanted`, whose parts it takes over.
-void Become(KeyNode& key, KeyNode& wanted) {
+// A key that stays while the registry is loaded, and what it is going to hold.
+struct Replacement {
+  KeyNode& key;
+  NamedList<NamedValue>& values;
+  NamedList<KeyNode> keys;
+};
+
+// What makes `key` equal to `wanted`, the lower keys first. Changes neither.
+void Plan(KeyNode& key, KeyNode& wanted, std::deque<Replacement>* plan) {
+  NamedList<KeyNode> keys;
+  for (const auto& below : wanted.keys) {
+    const auto there = key.keys.Find(below->name);
+    if (there) Plan(*there, *below, plan);
+    keys.Add(there ? there : below);
+  }
+  plan->push_back({key, wanted.values, std::move(keys)});
+}
+
+void Replace(Replacement& replacement) noexcept {
+  auto& [key, values, keys] = replacement;
   const auto same = [](const auto& a, const auto& b) { return *a == *b; };
-  if (!std::equal(key.values.begin(), key.values.end(), wanted.values.begin(), wanted.values.end(),
-                  same)) {
-    std::swap(key.values, wanted.values);
+  if (!std::equal(key.values.begin(), key.values.end(), values.begin(), values.end(), same)) {
+    key.values.Swap(values);
     TellWatches(key, kKeyChangeValues);
   }
-  for (std::size_t index = key.keys.size(); index-- > 0;) {
-    const std::shared_ptr<KeyNode> below = key.keys[index];
-    if (!wanted.keys.Find(below->name)) RemoveKey(key, below);
-  }
-  for (const auto& below : wanted.keys) {
-    if (const auto there = key.keys.Find(below->name)) {
-      Become(*there, *below);
-      continue;
-    }
-    key.keys.Add(below);
+
+  key.keys.Swap(keys);
+  bool has_new_names = false;
+  for (const auto& former : keys) former->parent = nullptr;
+  for (const auto& below : key.keys) {
+    has_new_names |= below->parent != nullptr;
     below->parent = &key;
-    TellWatches(key, kKeyChangeNames);
   }
+  for (const auto& former : keys) {
+    if (former->parent) continue;
+    MarkDeleted(*former);
+    has_new_names = true;
+  }
+  if (has_new_names) TellWatches(key, kKeyChangeNames);
 }
 
 }  // namespace
@@ -335,11 +354,13 @@ Error LoadKeys(std::u16string_view path) {
   if (const Error error = ReadWholeFile(path, &text)) return error;
   KeyRoots wanted;
   if (const Error error = ReadKeyText(text, &wanted)) return error;
+  std::deque<Replacement> plan;
   Tree& tree = TheTree();
   const std::lock_guard guard(tree.mutex);
   tree.roots.ForEach([&](KeyView view, KeyRoot root) {
-    Become(*tree.roots.Get(view, root), *wanted.Get(view, root));
+    Plan(*tree.roots.Get(view, root), *wanted.Get(view, root), &plan);
   });
+  for (Replacement& replacement : plan) Replace(replacement);
   return kNoError;
 }
 

@@ -4,11 +4,14 @@
 #include <sys/resource.h>
 
 #include <atomic>
+#include <functional>
+#include <new>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "../temporary_folder.h"
+#include "failing_memory.h"
 
 namespace oxu::platform {
 namespace {
@@ -216,6 +219,36 @@ TEST_F(KeyTreeTest, RefusesOtherFilesWhole) {
   EXPECT_EQ(LoadKeys(folder.Name("missing")), kFileNotFound);
   EXPECT_EQ(SaveKeys(folder.Name("missing/file")), kPathNotFound);
   EXPECT_EQ(key.SetValue(u"v", {}), kNoError);
+}
+
+TEST_F(KeyTreeTest, ChangesNothingWhenMemoryRunsOut) {
+  constexpr std::string_view kBefore =
+      "[HKEY_CURRENT_USER\\stays]\n\"v\"=dword:1\n[HKEY_CURRENT_USER\\stays\\a long name that "
+      "goes]\n";
+  const std::u16string after = folder.Write(
+      "after",
+      "Windows Registry Editor Version 5.00\n"
+      "[HKEY_CURRENT_USER\\Stays]\n\"v\"=dword:2\n[HKEY_CURRENT_USER\\a long name that comes]\n");
+  const std::function<Error()> operations[] = {
+      [&] { return LoadKeys(after); },
+      [&] { return user.Delete(u"stays\\a long name that goes"); },
+  };
+  for (const auto& operation : operations) {
+    ASSERT_EQ(Load(kBefore), kNoError);
+    const std::string before = Save();
+    for (int allocations = 0;; ++allocations) {
+      allocations_left = allocations;
+      Error error = kNotEnoughMemory;
+      try {
+        error = operation();
+      } catch (const std::bad_alloc&) {
+      }
+      allocations_left = -1;
+      if (error == kNoError) break;
+      ASSERT_EQ(Save(), before) << allocations;
+    }
+    EXPECT_NE(Save(), before);
+  }
 }
 
 TEST_F(KeyTreeTest, KeepsTheOldFileWhenTheNewOneHasNoRoom) {
