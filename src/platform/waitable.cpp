@@ -154,7 +154,7 @@ Error Waitable::WaitIn(std::span<Place> places, std::size_t* which, std::uint32_
   Waiter waiter;
   std::size_t descriptors = 0;
   for (const Place& place : places) descriptors += place.thing->descriptor_ >= 0;
-  if (descriptors > 0 && descriptors < places.size()) {
+  if (milliseconds > 0 && descriptors > 0 && descriptors < places.size()) {
     waiter.wake_descriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (waiter.wake_descriptor < 0) return LastError().number();
   }

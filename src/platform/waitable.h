@@ -63,7 +63,7 @@ class Waitable {
 
 // Waits until one of several things is signalled and stores its index; when several are, the
 // lowest. Only that one's signal is used up. kTimeout when the time was up. Fails otherwise only
-// when descriptors are among the things and the system has no further descriptor to give.
+// when it has to wait for descriptors too and the system has no further descriptor to give.
 Error WaitForAny(std::span<Waitable* const> things, std::size_t* which,
                  std::uint32_t milliseconds = kForever);
 

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -117,6 +118,27 @@ TEST_F(HandleMonitorTest, HasRoomForSixtyThreeHandles) {
     }
   });
   EXPECT_THROW(monitor->AddHandle({descriptor}, [&] { Called(); }), CheckResultFailedException);
+}
+
+TEST_F(HandleMonitorTest, CallsBackWhenTheProcessHasNoDescriptorLeft) {
+  const int descriptor = eventfd(0, EFD_NONBLOCK);
+  const WaitHandle event = MakeEvent();
+  rlimit former;
+  getrlimit(RLIMIT_NOFILE, &former);
+  const rlimit none{static_cast<rlim_t>(descriptor) + 1, former.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  monitor->AddHandle(event, [&] { Called(); });
+  monitor->AddHandle({descriptor}, [&] {
+    eventfd_t value;
+    if (eventfd_read(descriptor, &value) == 0) Called();
+  });
+  Set(event);
+  EXPECT_TRUE(calls.Wait(10'000));
+  eventfd_write(descriptor, 1);
+  EXPECT_TRUE(calls.Wait(10'000));
+  setrlimit(RLIMIT_NOFILE, &former);
+  monitor->RemoveHandle({descriptor});
+  close(descriptor);
 }
 
 TEST_F(HandleMonitorTest, WatchesKeysUntilTheWatchIsClosed) {

@@ -119,12 +119,14 @@ bool HandleMonitor::WaitForSignal(std::size_t* which) {
   std::array<platform::Waitable*, 1 + kMostHandles> things = {&wake_};
   std::transform(entries_.begin(), entries_.end(), things.begin() + 1,
                  [](const auto& entry) { return entry->thing(); });
+  const auto all = std::span(things).first(1 + entries_.size());
+  constexpr std::uint32_t kLook = 0;
   try {
-    const auto all = std::span(things).first(1 + entries_.size());
     if (platform::WaitForAny(all, which) == platform::kNoError) return true;
+    if (platform::WaitForAny(all, which, kLook) == platform::kNoError) return true;
   } catch (const std::bad_alloc&) {
   }
-  // The system lacks what it takes to wait for all. Tasks are served, and soon there may be more.
+  // The system lacks what it takes to wait for all, which are looked at now and then.
   constexpr std::uint32_t kPause = 20;
   *which = 0;
   return wake_.Wait(kPause);
