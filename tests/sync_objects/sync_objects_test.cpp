@@ -170,6 +170,7 @@ TEST_F(SyncObjects, SourceStopsItsTokenOnce) {
   EXPECT_TRUE(token->AddCallback(&called, Callback::Call));
   EXPECT_TRUE(token->AddCallback(&removed, Callback::Call));
   token->RemoveCallback(&removed);
+  token->RemoveCallback(&removed);  // returns
 
   EXPECT_FALSE(token->IsStopRequested());
   EXPECT_TRUE(source->RequestStop());

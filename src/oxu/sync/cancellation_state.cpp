@@ -114,7 +114,10 @@ bool CancellationState::AddRegistration(CancellationCallbackRecord& record) noex
 void CancellationState::RemoveRegistration(CancellationCallbackRecord& record) noexcept {
   Lock();
   const bool waiting = record.next;
-  if (waiting) Unlink(record);
+  if (waiting) {
+    Unlink(record);
+    record.done.store(true);  // who removes it once more has nothing to wait for
+  }
   Unlock();
   if (waiting) return;
 
