@@ -8,7 +8,7 @@
 #include "oxu/trace_file/open_trace_file.h"
 #include "oxu/trace_file/trace_file_text.h"
 #include "platform/clock.h"
-#include "platform/file_size_limit.h"
+#include "platform/write_signals.h"
 
 namespace oxu {
 namespace {
@@ -23,7 +23,7 @@ FileChannelEx::FileChannelEx(wstring_view_t path, string_view_t header, bool sha
     : queue_(new char[kQueueSize]) {
   filesystem::File file;
   Check(OpenTraceFile(path, shared, 0, platform::kOpenAlways, &file), {"file", shared ? 21 : 15});
-  const platform::FileSizeSignalHeld held;
+  const platform::WriteSignalsHeld held;
   Check(file_.Open(std::move(file)), {"file", 24});
   Check(file_.Append(MakeTraceFileHeader(header)), {"file_channel_ex", 49});
   writer_ = Thread([this] { WriteQueue(); });
@@ -89,7 +89,11 @@ void FileChannelEx::WriteQueue() {
     const bool flush = flush_requested_.exchange(false);
 
     waits_.Note(Phase::kIdle);
-    for (std::string_view text; !(text = NextInQueue()).empty();) {
+    // All that was in the queue are two pieces at most. What others add meanwhile comes next time,
+    // or a flush would wait for it, too.
+    for (int piece = 0; piece < 2; ++piece) {
+      const std::string_view text = NextInQueue();
+      if (text.empty()) break;
       waits_.Note(Phase::kWriting, static_cast<std::uint32_t>(text.size()));
       write_result_ = file_.Append(text);
       {
