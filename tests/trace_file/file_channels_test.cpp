@@ -165,6 +165,18 @@ TYPED_TEST(FileChannelTest, FullDiskIsAnErrorAndLeavesWholeLines) {
   EXPECT_THAT(std::vector(messages.begin(), messages.end() - 2), testing::Each(text));
 }
 
+TYPED_TEST(FileChannelTest, FileWithoutRoomStaysAsItIs) {
+  constexpr std::size_t kLimit = 1 << 20;
+  const FileSizeLimit limit(kLimit);
+  for (const std::string& content : {std::string(kLimit, 'x'), std::string(kLimit - 60, '\n')}) {
+    this->folder_.Write("a.log", content);
+    ObjectPtr<ITraceChannel> channel;
+    EXPECT_EQ(this->factory_->Create(this->path_.c_str(), channel.Ref()),
+              Win32ErrorToResult(platform::kFileTooLarge));
+    EXPECT_TRUE(this->folder_.Read("a.log") == content);
+  }
+}
+
 TYPED_TEST(FileChannelTest, GoesOnWhenSomeoneEmptiesTheFile) {
   auto channel = this->Open(this->path_);
   ObjectPtr<ITraceChannelFlush> flush;

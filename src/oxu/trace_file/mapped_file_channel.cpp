@@ -35,7 +35,9 @@ MappedFileChannel::MappedFileChannel(wstring_view_t path, string_view_t header, 
   Check(file_.Open(std::move(file)));
   const string_t first = MakeTraceFileHeader(header);
   const std::string_view texts[] = {first};
-  Check(file_.Append(texts));
+  const result_t begun = file_.Append(texts);
+  if (Failed(begun)) file_.Close({});  // as it was
+  Check(begun);
 }
 
 MappedFileChannel::~MappedFileChannel() { file_.Close(MakeTraceFileFooter()); }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "platform/write_signals.h"
+
 namespace oxu {
 namespace {
 
@@ -22,6 +24,7 @@ std::uint8_t* FindEnd(const ByteRange& range) {
 }  // namespace
 
 result_t RestoreText(filesystem::File& file, std::uint64_t* size) {
+  const platform::WriteSignalsHeld held;
   std::uint64_t file_size;
   if (const result_t result = file.GetSize(&file_size); Failed(result)) return result;
 
