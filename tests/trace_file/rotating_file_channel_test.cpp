@@ -245,7 +245,7 @@ TEST_F(RotatingFileChannelTest, PutsInOrderWhatAKilledProcessLeft) {
   Put("t2024-01-01T000000.log", "whole");
   std::string killed = "INF\tone\r\nINF\tt";
   killed += std::string(5, '\0') + "\r\nINF\tthree\r\nINF\tfo";
-  killed.resize(1 << 20);
+  killed.resize(1'000 * 1024);
   folder_.Write("logs/t2024-01-02T000000.log", killed);
   channel_ = MakeObject<RotatingFileChannel>(settings_, false);
   EXPECT_EQ(folder_.Read("logs/t2024-01-02T000000.log"),
