@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <atomic>
 
-#include "platform/file_size_limit.h"
 #include "platform/native_error.h"
+#include "platform/write_signals.h"
 
 namespace oxu::platform {
 namespace {
@@ -88,7 +88,7 @@ Error WriteZeros(int descriptor, std::uint64_t begin, std::uint64_t end) {
 
 // Makes the file longer, with space that is really there.
 Error Extend(int descriptor, std::uint64_t from, std::uint64_t to) {
-  const FileSizeSignalHeld held;
+  const WriteSignalsHeld held;
   int error;
   do {
     error = posix_fallocate(descriptor, static_cast<off_t>(from), static_cast<off_t>(to - from));

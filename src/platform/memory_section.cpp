@@ -6,8 +6,8 @@
 
 #include <utility>
 
-#include "platform/file_size_limit.h"
 #include "platform/native_error.h"
+#include "platform/write_signals.h"
 
 namespace oxu::platform {
 
@@ -15,7 +15,7 @@ Error MemorySection::Create(std::size_t size) {
   Close();
   descriptor_ = memfd_create("oxu", MFD_CLOEXEC);
   if (!is_open()) return LastError().number();
-  const FileSizeSignalHeld held;  // the limit for files holds here, too
+  const WriteSignalsHeld held;  // the limit for files holds here, too
   if (ftruncate(descriptor_, static_cast<off_t>(size)) == 0) return kNoError;
   const Error error = LastError().number();
   Close();

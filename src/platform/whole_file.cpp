@@ -12,10 +12,10 @@
 #include <utility>
 
 #include "platform/file.h"
-#include "platform/file_size_limit.h"
 #include "platform/native_error.h"
 #include "platform/path.h"
 #include "platform/random.h"
+#include "platform/write_signals.h"
 
 namespace oxu::platform {
 namespace {
@@ -106,7 +106,7 @@ Error ReplaceFile(std::u16string_view path, std::string_view content) {
     std::free(target);
     if (access(native.c_str(), W_OK) != 0) return LastError().number();
   }
-  const FileSizeSignalHeld signal;
+  const WriteSignalsHeld signal;
   Draft draft(std::move(native));
   if (const Error error = draft.Write(content)) return error;
   return draft.Publish();

@@ -138,6 +138,22 @@ TEST(ConsoleChannelTest, WritesToStandardOutput) {
   EXPECT_EQ(output.str(), "line\nline\n");
 }
 
+TEST(ConsoleChannelTest, OutputThatNobodyReadsIsAnError) {
+  const auto console = MakeObject<ConsoleChannel>();
+  const TraceChannelRecord record = Record("line");
+  const pid_t child = fork();
+  if (child == 0) {
+    int ends[2];
+    if (pipe(ends) != 0) _exit(1);
+    dup2(ends[1], STDOUT_FILENO);
+    close(ends[0]);
+    _exit(console->Write(&record) == eUnspecified ? 0 : 2);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
 TEST(DebugOutputChannelTest, WritesForDebuggersOnly) {
   const auto channel = MakeObject<DebugOutputChannel>();
   const TraceChannelRecord record = Record("line");

@@ -3,11 +3,14 @@
 #include <iostream>
 #include <mutex>
 
+#include "platform/write_signals.h"
+
 namespace oxu {
 
 result_t ConsoleChannel::WriteLine(const TraceChannelRecord& record) {
   static constinit std::mutex console;  // one for all channels
   const std::lock_guard guard(console);
+  const platform::WriteSignalsHeld held;
   std::cout << std::string_view(record.prefix) << std::string_view(record.message) << std::endl;
   if (std::cout) return sOk;
   std::cout.clear();
