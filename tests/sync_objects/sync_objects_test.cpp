@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "../sync/wait_for.h"
 #include "host/module.h"
 #include "oxu/census/live_objects.h"
 #include "oxu/sync_objects/sync_primitives_factory.h"
@@ -82,7 +83,14 @@ TEST_F(SyncObjects, MutexesExclude) {
   shared->LockShared();
   EXPECT_FALSE(elsewhere([&] { return shared->TryLock(); }));
   EXPECT_TRUE(elsewhere(try_shared));
+  std::thread writer([&] {
+    shared->Lock();
+    shared->Unlock();
+  });
+  // Readers who keep coming don't keep him out.
+  WaitFor([&] { return !elsewhere(try_shared); });
   shared->UnlockShared();
+  writer.join();
   shared->Lock();
   EXPECT_FALSE(elsewhere(try_shared));
   shared->Unlock();

@@ -39,7 +39,7 @@ class ServiceProviders final : public IServiceProviderRegistry {
   enum class State { kOpen, kRefusesNew, kClosed };
 
   IObject& locator_;
-  platform::SlimLock lock_;  // never held while a provider is called
+  platform::FairSlimLock lock_;  // never held while a provider is called
   State state_ = State::kOpen;
   std::shared_ptr<const List> list_;  // lookups go on with the one that they have
 };

@@ -36,7 +36,7 @@ class ServiceTable final : public ImplementsNulling<IServiceTable, IServiceLocat
   Services::const_iterator FindClass(clsid_t id) const;
   ObjectPtr<IObject> FindInstance(iid_t id, std::uint32_t key);
 
-  platform::SlimLock lock_;  // never held while a service is called
+  platform::FairSlimLock lock_;  // never held while a service is called
   Services services_;
   bool closed_ = false;
 };

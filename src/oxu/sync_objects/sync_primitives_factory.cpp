@@ -3,13 +3,13 @@
 #include <condition_variable>
 #include <mutex>
 #include <new>
-#include <shared_mutex>
 #include <utility>
 
 #include <oxu/sync_objects.h>
 
 #include "oxu/object/object.h"
 #include "oxu/sync/cancellation.h"
+#include "platform/critical_section.h"
 
 namespace oxu {
 namespace {
@@ -34,7 +34,7 @@ class SlimSharedMutex : public Implements<ISharedMutex> {
   void UnlockShared() override { mutex_.unlock_shared(); }
 
  private:
-  std::shared_mutex mutex_;
+  platform::FairSlimLock mutex_;
 };
 
 // The internal lock is taken before the caller's is given up, and to notify: so nothing that is
