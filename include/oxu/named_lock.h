@@ -6,7 +6,8 @@
 namespace oxu {
 
 // Held by any number of readers or by one writer, in whatever processes they are. What a process
-// holds is free when it ends.
+// holds is free when it ends. A forked process makes locks of its own: those from before the fork
+// are its parent's too, and what they hold is free when both have ended.
 //
 // Not re-entrant: a thread that holds the lock in any way and asks for it again waits for itself,
 // save for two read locks.
