@@ -1,6 +1,5 @@
 #include "oxu/sync_objects/sync_primitives_factory.h"
 
-#include <condition_variable>
 #include <mutex>
 #include <new>
 #include <utility>
@@ -10,6 +9,7 @@
 #include "oxu/object/object.h"
 #include "oxu/sync/cancellation.h"
 #include "platform/critical_section.h"
+#include "platform/event.h"
 
 namespace oxu {
 namespace {
@@ -40,16 +40,19 @@ class SlimSharedMutex : public Implements<ISharedMutex> {
 // The internal lock is taken before the caller's is given up, and to notify: so nothing that is
 // signalled after the caller's last look is lost. It is never held while the caller's is waited
 // for.
+//
+// Not built on std::condition_variable, for the C library's loses a notify_one now and then (its
+// bug 25847).
 class ConditionVariableObject : public Implements<IConditionVariable> {
  public:
   void NotifyOne() override {
     const std::lock_guard guard(mutex_);
-    condition_.notify_one();
+    if (first_) WakeFirst();
   }
 
   void NotifyAll() override {
     const std::lock_guard guard(mutex_);
-    condition_.notify_all();
+    while (first_) WakeFirst();
   }
 
   void Wait(IMutex* lock, ICancellationToken* token) override {
@@ -61,9 +64,12 @@ class ConditionVariableObject : public Implements<IConditionVariable> {
     });
     std::unique_lock internal(mutex_);
     if (!token || !token->IsStopRequested()) {
+      Sleeper sleeper;
+      *end_ = &sleeper;
+      end_ = &sleeper.next;
       lock->Unlock();
-      condition_.wait(internal);
       internal.unlock();
+      sleeper.woken.Wait();
       lock->Lock();
     } else {
       internal.unlock();
@@ -75,9 +81,21 @@ class ConditionVariableObject : public Implements<IConditionVariable> {
   struct StopRecord : CancellationCallbackRecord {
     ConditionVariableObject* condition = nullptr;
   };
+  struct Sleeper {
+    platform::Event woken{platform::Event::kAutoReset};
+    Sleeper* next = nullptr;
+  };
+
+  void WakeFirst() {
+    Sleeper& sleeper = *first_;
+    first_ = sleeper.next;
+    if (!first_) end_ = &first_;
+    sleeper.woken.Set();  // and it is gone
+  }
 
   std::mutex mutex_;
-  std::condition_variable condition_;
+  Sleeper* first_ = nullptr;
+  Sleeper** end_ = &first_;
 };
 
 class CancellationTokenObject : public Implements<ICancellationToken> {
