@@ -161,6 +161,7 @@ TEST_P(RandomOperations, CachesHoldWhatWasWritten) {
       auto backing = MakeObject<StoredBytes>(SomeBytes(random));
       backing->can_be_cut = conditions.can_be_cut;
       if (conditions.storage_fails) backing->fails = sometimes;
+      backing->is_filling_up = i % 2 == 0;
       if (!conditions.storage_fails) backing->most_at_once = 20;
       caches.push_back(std::make_unique<Checked>(*manager, random(), conditions.flags,
                                                  backing.get(), backing->bytes));

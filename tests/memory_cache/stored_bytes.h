@@ -34,15 +34,15 @@ class StoredBytes : public Implements<IRandomAccessIO> {
 
   result_t WriteAt(std::uint64_t position, ByteRange* range) override {
     ++writes;
-    if (fails && fails()) {
-      range->end = range->begin;
-      return eMediaError;
+    const bool has_failed = fails && fails();
+    std::uint64_t size = std::min<std::uint64_t>(range->end - range->begin, most_at_once);
+    if (has_failed) size = is_filling_up ? size / 2 : 0;
+    range->end = range->begin + size;
+    if (size > 0) {
+      bytes.resize(std::max(bytes.size(), position + size));
+      std::copy(range->begin, range->end, bytes.data() + position);
     }
-    range->end = std::min(range->end, range->begin + most_at_once);
-    const auto size = static_cast<std::uint64_t>(range->end - range->begin);
-    bytes.resize(std::max(bytes.size(), position + size));
-    std::copy(range->begin, range->end, bytes.data() + position);
-    return sOk;
+    return has_failed ? eMediaError : sOk;
   }
 
   result_t Flush() override { return sOk; }
@@ -61,6 +61,7 @@ class StoredBytes : public Implements<IRandomAccessIO> {
   Bytes bytes;
   std::function<bool()> fails;
   std::size_t most_at_once = ~std::size_t{0} >> 1;
+  bool is_filling_up = false;  // half of a write that fails is written
   bool can_be_cut = true;
   int reads = 0;
   int writes = 0;

@@ -104,7 +104,7 @@ result_t CachedSourceImpl::ForEachPiece(std::uint64_t position, std::uint64_t si
   range->end = range->begin;
   while (size > 0) {
     const auto offset = static_cast<std::uint32_t>(position % sector_size);
-    const Piece piece{
+    Piece piece{
         .sector = position / sector_size,
         .offset = offset,
         .size = static_cast<std::uint32_t>(std::min<std::uint64_t>(size, sector_size - offset)),
@@ -178,7 +178,7 @@ result_t CachedSourceImpl::WriteAt(std::uint64_t position, ByteRange* range) {
     if (position > size_) {
       if (const result_t result = Extend(position); Failed(result)) return result;
     }
-    return ForEachPiece(position, size, range, [&](const Piece& piece) {
+    return ForEachPiece(position, size, range, [&](Piece& piece) {
       const result_t result = WritePiece(piece);
       if (Succeeded(result)) {
         const std::uint64_t start = piece.sector * settings_.sector_size + piece.offset;
@@ -189,7 +189,7 @@ result_t CachedSourceImpl::WriteAt(std::uint64_t position, ByteRange* range) {
   });
 }
 
-result_t CachedSourceImpl::WritePiece(const Piece& piece) {
+result_t CachedSourceImpl::WritePiece(Piece& piece) {
   const bool was_all_zeros = IsAllZeros(piece.sector);
   LockedSector locked;
   const result_t result = GetSectorData(piece.sector, &locked);
@@ -206,22 +206,27 @@ result_t CachedSourceImpl::WritePiece(const Piece& piece) {
   return sOk;
 }
 
-result_t CachedSourceImpl::WriteDirectly(const Piece& piece) {
+result_t CachedSourceImpl::WriteDirectly(Piece& piece) {
   if (HasWholeSectors()) return eOutOfMemory;
   const std::uint64_t sector_start = piece.sector * settings_.sector_size;
   const std::uint64_t position = sector_start + piece.offset;
   Trace(tracer(), kTraceDetail) << Caller{"Write", this} << ": fallback write to " << position
                                 << ", " << piece.size << " bytes";
-  result_t result;
-  if (IsInBacking(piece.sector)) {
-    result = WriteToBacking(position, piece.bytes, piece.size);
-  } else {
-    // What the backing storage has around the piece is not the zeros that the cache shows there.
-    const std::uint64_t end = std::max(size_, position + piece.size);
-    std::vector<std::uint8_t> sector(
-        std::min<std::uint64_t>(settings_.sector_size, end - sector_start));
-    std::copy_n(piece.bytes, piece.size, sector.data() + piece.offset);
-    result = WriteToBacking(sector_start, sector.data(), sector.size());
+  result_t result = sOk;
+  if (!IsInBacking(piece.sector)) {
+    // What the backing storage has there is not the zeros that the cache shows.
+    std::vector<std::uint8_t> zeros(
+        std::min<std::uint64_t>(settings_.sector_size, size_ - sector_start));
+    result = WriteToBacking(sector_start, zeros.data(), zeros.size());
+  }
+  ByteRange range{piece.bytes, piece.bytes + piece.size};
+  if (Succeeded(result)) result = backing_->WriteAt(position, &range);
+  const auto written = static_cast<std::uint32_t>(range.end - range.begin);
+  if (written > 0 && written < piece.size) {
+    piece.size = written;  // whatever stopped it stops the next piece, too
+    result = sOk;
+  } else if (written == 0 && Succeeded(result)) {
+    result = eOutOfSpace;
   }
   if (Failed(result)) {
     Trace(tracer(), kTraceError) << Caller{"Write", this}
@@ -249,9 +254,13 @@ result_t CachedSourceImpl::Extend(std::uint64_t size) {
   if (offset != 0 && !IsAllZeros(last)) {
     std::vector<std::uint8_t> zeros(
         std::min<std::uint64_t>(settings_.sector_size - offset, size - size_));
+    ByteRange range{zeros.data(), zeros.data() + zeros.size()};
     const result_t result =
-        WritePiece({last, offset, static_cast<std::uint32_t>(zeros.size()), zeros.data()});
-    if (Failed(result)) return result;
+        ForEachPiece(size_, zeros.size(), &range, [&](Piece& piece) { return WritePiece(piece); });
+    if (Failed(result)) {
+      Shorten(size_);  // takes back what was written of them
+      return result;
+    }
   }
   size_ = size;
   return sOk;

@@ -64,14 +64,15 @@ class CachedSourceImpl : public ObjectBase, public Implements<IRandomAccessIO> {
   std::uint32_t FreeMemoryUnsafe(std::uint32_t count, std::uint32_t promised,
                                  std::uint64_t last_use) noexcept;
 
-  // Moves the end of the range from its begin behind each piece that succeeded.
+  // Moves the end of the range from its begin behind each piece that succeeded. `handle` may do
+  // less than the piece, and then makes it smaller.
   template <class Handle>
   result_t ForEachPiece(std::uint64_t position, std::uint64_t size, ByteRange* range,
                         Handle handle);
   result_t ReadPiece(const Piece& piece);
-  result_t WritePiece(const Piece& piece);
+  result_t WritePiece(Piece& piece);
   result_t ReadDirectly(const Piece& piece);
-  result_t WriteDirectly(const Piece& piece);
+  result_t WriteDirectly(Piece& piece);
 
   // `call` is for the trace.
   bool ReserveDisk(std::uint64_t size, const char* call);
