@@ -47,28 +47,32 @@ class Stress : public ThreadPoolTest {
 };
 
 TEST_F(Stress, PrioritiesLoseNoTask) {
+  static constexpr std::uint32_t kMostThreads = 3;
   for (unsigned round = 0; round < 15; ++round) {
     Random random(round);
     Tally tally;
+    std::atomic<std::uint32_t> running = 0;
     const auto settings = [](Random& random) {
-      const std::uint32_t minimum = random() % 3;
-      return ThreadPoolParams{.MinimumThreads = minimum,
-                              .MaximumThreads = minimum + 1 + std::uint32_t(random() % 4),
+      const std::uint32_t maximum = 1 + random() % kMostThreads;
+      return ThreadPoolParams{.MinimumThreads = std::uint32_t(random() % (maximum + 1)),
+                              .MaximumThreads = maximum,
                               .TasksQueueMaxLen = random() % 2 ? 0xFFFFFFFF : 20u,
                               .MaxIdleTimeout = duration_t(random() % 3)};
     };
     ObjectPtr<ThreadPool1> pool = NewPool1(settings(random));
     SubmitFromManyThreads(round, 200, [&, settings, pool](Random& random) {
       const auto amount = random();
-      const auto task = MakeTask([&tally, amount] {
+      const auto task = MakeTask([&tally, &running, amount] {
+        EXPECT_LE(++running, kMostThreads);
         Work(amount);
+        --running;
         ++tally.ran;
       });
       const result_t added = random() % 2
                                  ? pool->AddTask(task.get(), std::int32_t(random() % 5) - 2)
                                  : pool->AddUniqueTask(task.get(), 0);
       if (Succeeded(added)) ++tally.accepted;
-      switch (random() % 32) {
+      switch (random() % 8) {
         case 0: {
           const ThreadPoolParams changed = settings(random);
           EXPECT_EQ(pool->SetSettings(&changed), sOk);

@@ -90,17 +90,19 @@ void ThreadPoolEngine::Init(IServiceLocator* locator, ObjectPtr<IThreadProvider>
 }
 
 void ThreadPoolEngine::SetLimits(const Limits& limits) {
-  std::size_t wanted = 0;
   {
     const std::lock_guard guard(mutex_);
     limits_ = limits;
-    if (threads_ <= limits.maximum_threads) {
-      wanted = std::min<std::size_t>(queue_.size(), limits.maximum_threads - threads_);
-    } else if (limits.ends_surplus) {
-      Dismiss(threads_ - limits.maximum_threads);
+    if (threads_ > limits.maximum_threads) {
+      if (limits.ends_surplus) Dismiss(threads_ - limits.maximum_threads);
+      return;
     }
+    const std::size_t possible = limits.maximum_threads - threads_;
+    const std::size_t wanted = std::min(queue_.size(), possible);
+    if (wanted == 0 || stopping_) return;
+    CountChain(static_cast<std::uint32_t>(wanted));
   }
-  StartWorkers(static_cast<std::uint32_t>(wanted), false);
+  StartWorker();
 }
 
 result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t priority) {
@@ -139,9 +141,7 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
       queue_.Push(priority, std::move(task));
       ++tasks_;
       if (!start) return sOk;
-      ++threads_;
-      ++starting_;
-      ++unanswered_;
+      CountChain(1);
     }
   }
   if (idle) {
@@ -236,16 +236,21 @@ result_t ThreadPoolEngine::StartWorkers(std::uint32_t count, bool wait) {
   Lock lock(mutex_);
   if (stopping_) return eInvalidState;
   const std::uint32_t failed_before = failed_starts_;
-  threads_ += count;
-  starting_ += count;
-  unanswered_ += count;
-  chained_ += count - 1;
+  CountChain(count);
   lock.unlock();
   const result_t first = StartWorker();
   if (Failed(first) || !wait) return first;
   lock.lock();
   changed_.wait(lock, [&] { return starting_ == 0; });
   return failed_starts_ == failed_before ? sOk : eInsufficientResources;
+}
+
+// Counts workers of which the caller starts the first.
+void ThreadPoolEngine::CountChain(std::uint32_t count) {
+  threads_ += count;
+  starting_ += count;
+  unanswered_ += count;
+  chained_ += count - 1;
 }
 
 // Of a worker that has been counted.
@@ -333,14 +338,15 @@ void ThreadPoolEngine::RunWorker(Workers& own) {
 // True with a task for the worker. False when it has to end, and no longer counts.
 bool ThreadPoolEngine::AwaitTask(Workers::iterator self, void* context, Lock& lock) {
   // Those that are left when a worker is too many are busy and will look at the queue.
-  if (limits_.ends_surplus && threads_ > limits_.maximum_threads + unanswered_) {
-    --threads_;
-    return false;
+  const auto is_surplus = [this] {
+    return limits_.ends_surplus && threads_ > limits_.maximum_threads + unanswered_;
+  };
+  if (!is_surplus()) {
+    if (TakeQueued(*self)) return true;
+    Search(*self, lock);
+    if (TakeQueued(*self)) return true;
   }
-  if (TakeQueued(*self)) return true;
-  Search(*self, lock);
-  if (TakeQueued(*self)) return true;
-  if (stopping_) {
+  if (stopping_ || is_surplus()) {
     --threads_;
     return false;
   }

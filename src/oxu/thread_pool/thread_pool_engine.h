@@ -102,6 +102,7 @@ class ThreadPoolEngine {
 
   Worker* FindRunning(const IRunnable* task);
 
+  void CountChain(std::uint32_t count);
   result_t StartWorker();
   void StartNextOfChain();
   void GiveUpChain();
