@@ -90,7 +90,7 @@ class UsedChannel : public Implements<ITraceChannel> {
 TEST_F(RootTracerTest, FormerSinkIsNotInUseAnyMore) {
   std::atomic<bool> stop = false;
   std::vector<std::thread> writers;
-  for (int i = 0; i < 4; ++i) {
+  for (int i = 0; i < 40; ++i) {  // never all of them pause
     writers.emplace_back([&] {
       while (!stop) Trace(tracer_, kTraceInfo) << "line";
     });

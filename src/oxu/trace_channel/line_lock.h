@@ -1,11 +1,12 @@
 // The lock for what every trace line reads and hardly anything changes. Threads that hold it shared
 // do so in memory of their own and don't slow each other down; whoever wants it alone waits for all
-// of them. Works with std::shared_lock and std::lock_guard.
+// of them, and keeps them from coming back before. Works with std::shared_lock and std::lock_guard.
 #pragma once
 
 #include <array>
 #include <atomic>
 #include <cstddef>
+#include <mutex>
 
 #include "platform/critical_section.h"
 
@@ -13,14 +14,24 @@ namespace oxu {
 
 class LineLock {
  public:
-  void lock_shared() { Own().lock.lock_shared(); }
+  void lock_shared() {
+    // Without this, threads that write without a break would never all be away at once.
+    if (taken_.load(std::memory_order_relaxed)) {
+      const std::lock_guard wait(alone_);
+    }
+    Own().lock.lock_shared();
+  }
   void unlock_shared() { Own().lock.unlock_shared(); }
 
   void lock() {
+    alone_.lock();
+    taken_ = true;
     for (Part& part : parts_) part.lock.lock();
   }
   void unlock() {
     for (Part& part : parts_) part.lock.unlock();
+    taken_ = false;
+    alone_.unlock();
   }
 
  private:
@@ -39,6 +50,8 @@ class LineLock {
   }
 
   std::array<Part, 16> parts_;
+  std::mutex alone_;  // held with all parts
+  std::atomic<bool> taken_{false};
 };
 
 }  // namespace oxu
