@@ -1,6 +1,7 @@
 #include "platform/clock.h"
 
 #include <ctime>
+#include <mutex>
 
 namespace oxu::platform {
 namespace {
@@ -22,10 +23,15 @@ std::uint64_t MonotonicTicks() { return Ticks(CLOCK_MONOTONIC, 0); }
 
 std::uint64_t UptimeTicks() { return Ticks(CLOCK_BOOTTIME, 0); }
 
-void ReadTimeZone() { tzset(); }
+void ReadTimeZone() {
+  // The C library locks this by itself, but not so that the thread sanitizer sees it.
+  static constinit std::mutex reading;
+  const std::lock_guard guard(reading);
+  tzset();
+}
 
 ZoneOffset LocalZoneOffset(std::int64_t unix_seconds) {
-  static const bool zone_read = (tzset(), true);  // localtime_r alone need not read it
+  static const bool zone_read = (ReadTimeZone(), true);  // localtime_r alone need not read it
   (void)zone_read;
   const time_t moment = unix_seconds;
   tm local{};
