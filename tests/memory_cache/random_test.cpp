@@ -1,4 +1,5 @@
 // Caches against plain byte vectors, under random operations.
+#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <random>
@@ -255,6 +256,76 @@ TEST(CachesOnCaches, ShareTheBudget) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(allocator->in_use, 0);
+}
+
+// A piece of a storage that others use, too.
+class Part : public Implements<IRandomAccessIO> {
+ public:
+  static constexpr std::uint64_t kSize = 20 * kSectorSize + 5;  // the next one begins in a sector
+
+  Part(ObjectPtr<IRandomAccessIO> whole, std::uint64_t index)
+      : whole_(std::move(whole)), start_(index * kSize) {}
+
+  result_t ReadAt(std::uint64_t position, ByteRange* range) override {
+    return whole_->ReadAt(start_ + position, range);
+  }
+  result_t WriteAt(std::uint64_t position, ByteRange* range) override {
+    return whole_->WriteAt(start_ + position, range);
+  }
+  result_t Flush() override { return whole_->Flush(); }
+  result_t GetSize(std::uint64_t* size) override {
+    *size = kSize;
+    return sOk;
+  }
+  result_t SetSize(std::uint64_t) override { return eNotSupported; }
+
+ private:
+  const ObjectPtr<IRandomAccessIO> whole_;
+  const std::uint64_t start_;
+};
+
+// When the lower cache asks for memory, the upper ones save their sectors into it.
+TEST(CachesOnCaches, ShareTheLowerOne) {
+  constexpr std::size_t kParts = 4;
+  for (std::uint32_t seed = 1; seed <= 30; ++seed) {
+    SCOPED_TRACE(seed);
+    Random random(seed);
+    const host::Services services;
+    const auto allocator = MakeObject<MeasuredAllocator>();
+    const auto manager = MakeManager(services, allocator, 3 + random() % 30);
+    const auto storage = MakeObject<StoredBytes>(Bytes(kParts * Part::kSize));
+    Bytes expected = storage->bytes;
+    const CacheSourceSettings settings{.sector_size = kSectorSize};
+    ObjectPtr<IRandomAccessIO> lower;
+    ASSERT_EQ(manager->CreateCache(&settings, storage.get(), lower.Ref()), sOk);
+    std::vector<ObjectPtr<IRandomAccessIO>> parts;
+    for (std::size_t i = 0; i < kParts; ++i) {
+      parts.push_back(MakeObject<Part>(lower, i));
+      if (i % 2 == 0) continue;
+      ObjectPtr<IRandomAccessIO> upper;
+      ASSERT_EQ(manager->CreateCache(&settings, parts[i].get(), upper.Ref()), sOk);
+      parts[i] = std::move(upper);
+    }
+    for (int i = 0; i < 2000; ++i) {
+      const std::size_t part = random() % kParts;
+      const std::uint64_t position = random() % Part::kSize;
+      Bytes bytes(std::min<std::uint64_t>(random() % 100, Part::kSize - position));
+      ByteRange range{bytes.data(), bytes.data() + bytes.size()};
+      const auto there = expected.begin() + part * Part::kSize + position;
+      if (random() % 2 == 0) {
+        std::generate(bytes.begin(), bytes.end(), random);
+        ASSERT_EQ(parts[part]->WriteAt(position, &range), sOk);
+        std::copy(bytes.begin(), bytes.end(), there);
+      } else {
+        ASSERT_EQ(parts[part]->ReadAt(position, &range), sOk);
+        ASSERT_TRUE(std::equal(bytes.begin(), bytes.end(), there));
+      }
+    }
+    parts.clear();
+    lower.reset();
+    ASSERT_EQ(storage->bytes, expected);
+    ASSERT_EQ(allocator->in_use, 0);
+  }
 }
 
 }  // namespace

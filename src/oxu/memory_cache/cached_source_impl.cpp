@@ -125,6 +125,7 @@ result_t CachedSourceImpl::ReadAt(std::uint64_t position, ByteRange* range) {
                                 << ", size=" << size;
   return Guarded(tracer(), "cache\t", [&] {
     const BudgetMember::Operation operation(*member_);
+    if (operation.is_nested()) return eLocked;
     if (position >= size_) return sOk;
     return ForEachPiece(position, std::min(size, size_ - position), range,
                         [&](const Piece& piece) { return ReadPiece(piece); });
@@ -171,6 +172,7 @@ result_t CachedSourceImpl::WriteAt(std::uint64_t position, ByteRange* range) {
   if (size > ~position) return eInvalidArgument;
   return Guarded(tracer(), "cache\t", [&] {
     const BudgetMember::Operation operation(*member_);
+    if (operation.is_nested()) return eLocked;
     const std::uint64_t reserved = std::max(size_, position + size);
     if (!ReserveDisk(reserved, "m_quota->Reserve(reservedSize, requiredSize)")) return eOutOfSpace;
     const ScopeGuard release_rest([&] { disk_.Shrink(reserved, size_); });
@@ -286,6 +288,7 @@ result_t CachedSourceImpl::Shorten(std::uint64_t size) {
 result_t CachedSourceImpl::SetSize(std::uint64_t size) {
   return Guarded(tracer(), "cache\t", [&] {
     const BudgetMember::Operation operation(*member_);
+    if (operation.is_nested()) return eLocked;
     if (size <= size_) return Shorten(size);
     if (!ReserveDisk(size, "m_quota->Reserve(reservedSize, RequiredSize)")) return eOutOfSpace;
     const ScopeGuard release_rest([&] { disk_.Shrink(size, size_); });

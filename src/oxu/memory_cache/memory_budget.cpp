@@ -84,10 +84,9 @@ result_t MemoryBudget::AcquireBlock(const Member& member, const void* source) {
     if (promises.empty()) {
       // What is just on its way to others can be had from them when they have it. That is worth
       // waiting for when the cache can do nothing without.
-      const bool can_wait = member->sectors_ == 0 && moves_ > 0;
-      if (!can_wait || moved_.wait_until(guard, deadline) == std::cv_status::timeout) {
-        return eOutOfMemory;
-      }
+      const bool can_wait = member->sectors_ == 0 && moves_ > 0 && member->stacked_waits_ == 0;
+      if (!can_wait || std::chrono::steady_clock::now() >= deadline) return eOutOfMemory;
+      moved_.wait_for(guard, std::chrono::milliseconds(10));
       unable.clear();
       continue;
     }
@@ -97,7 +96,7 @@ result_t MemoryBudget::AcquireBlock(const Member& member, const void* source) {
     guard.unlock();
     std::uint64_t freed = 0;
     for (const Promise& promise : promises) {
-      const std::uint64_t bytes = Redeem(promise, BudgetMember::kAnyTime);
+      const std::uint64_t bytes = Redeem(promise, BudgetMember::kAnyTime, member.get());
       if (bytes < promise.sectors * std::uint64_t{promise.member->sector_size_}) {
         unable.push_back(promise.member);
       }
@@ -166,10 +165,11 @@ std::vector<MemoryBudget::Promise> MemoryBudget::AskOthers(const Member& member,
   return promises;
 }
 
-std::uint64_t MemoryBudget::Redeem(const Promise& promise, std::uint64_t last_use) {
+std::uint64_t MemoryBudget::Redeem(const Promise& promise, std::uint64_t last_use,
+                                   const BudgetMember* asking) {
   BudgetMember& member = *promise.member;
   std::optional<BudgetMember::Operation> operation;
-  if (WaitFor(promise)) operation.emplace(member, std::adopt_lock);
+  if (WaitFor(promise, asking)) operation.emplace(member, std::adopt_lock);
   std::uint32_t freed = 0;
   if (operation && member.free_memory_) {
     std::uint32_t promised;
@@ -187,11 +187,13 @@ std::uint64_t MemoryBudget::Redeem(const Promise& promise, std::uint64_t last_us
   return std::uint64_t{freed} * member.sector_size_;
 }
 
-bool MemoryBudget::WaitFor(const Promise& promise) {
+bool MemoryBudget::WaitFor(const Promise& promise, const BudgetMember* asking) {
   BudgetMember& member = *promise.member;
   if (member.IsUsedByThisThread()) return false;
   const auto deadline = GetDeadline();
   for (std::uint32_t milliseconds = 0; !member.unused_.Wait(milliseconds); milliseconds = 10) {
+    // The thread that uses the cache may itself wait for the one that asks.
+    if (asking && asking->stacked_waits_ > 0) return false;
     const std::lock_guard guard(lock_);
     if (IsVoid(promise) || std::chrono::steady_clock::now() >= deadline) return false;
   }
@@ -221,7 +223,7 @@ void MemoryBudget::ShrinkUsedMemory() {
       promise = TakePromise(member, excess);
     }
     if (promise.sectors == 0) continue;
-    const std::uint64_t freed = Redeem(promise, last_use);
+    const std::uint64_t freed = Redeem(promise, last_use, nullptr);
     excess -= std::min(excess, freed);
     const std::lock_guard guard(lock_);
     use_.allocated -= freed;

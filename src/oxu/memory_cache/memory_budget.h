@@ -45,11 +45,16 @@ class BudgetMember {
   }
 
   // While it lives, its thread alone works on the cache's sectors. The thread may begin another one
-  // in it.
+  // in it: other caches whose storage lies in this one save their sectors when it asks for memory.
   class Operation {
    public:
     explicit Operation(BudgetMember& member) : member_(member) {
-      if (!member.IsUsedByThisThread()) member.unused_.Wait();
+      if (!member.IsUsedByThisThread()) {
+        const bool holds_up_others = operations_of_thread_ > 0;
+        member.stacked_waits_ += holds_up_others;
+        member.unused_.Wait();
+        member.stacked_waits_ -= holds_up_others;
+      }
       Begin();
     }
     // When the thread has already waited for its turn.
@@ -62,6 +67,9 @@ class BudgetMember {
       member_.user_ = std::thread::id();
       member_.unused_.Set();
     }
+
+    // Whether it began in the middle of another one, whose work it must not change.
+    bool is_nested() const { return member_.operations_ > 1; }
 
    private:
     void Begin() {
@@ -88,6 +96,7 @@ class BudgetMember {
   // Serves threads in the order in which they came, so that no busy cache keeps its memory by that.
   platform::Event unused_{platform::Event::kAutoReset};
   std::atomic<std::thread::id> user_;
+  std::atomic<std::uint32_t> stacked_waits_{0};  // of threads that work on other caches meanwhile
   std::uint32_t operations_ = 0;
   inline static constinit thread_local std::uint32_t operations_of_thread_ = 0;
   FreeMemory free_memory_;
@@ -152,10 +161,12 @@ class MemoryBudget {
 
   // These wait, and so the lock must not be held.
 
+  // `asking` is the cache that needs the memory, or null.
+
   // False when the cache can't keep its promise.
-  bool WaitFor(const Promise& promise);
+  bool WaitFor(const Promise& promise, const BudgetMember* asking);
   // Answers the bytes that were freed, which are still counted as allocated.
-  std::uint64_t Redeem(const Promise& promise, std::uint64_t last_use);
+  std::uint64_t Redeem(const Promise& promise, std::uint64_t last_use, const BudgetMember* asking);
 
   const ObjectPtr<ITracer> tracer_;
 
