@@ -1,7 +1,9 @@
 #include "oxu/io_context/io_context_thread_pool.h"
 
 #include <atomic>
+#include <filesystem>
 #include <future>
+#include <iterator>
 #include <sstream>
 #include <stdexcept>
 
@@ -62,6 +64,25 @@ TEST_F(IoContext, GoesOnAfterAHandlerHasRaised) {
   next.get_future().get();
   EXPECT_TRUE(services_.tracer->Contains(" iocontext::run dns threw exception"));
   EXPECT_TRUE(services_.tracer->Contains("bad packet"));
+}
+
+TEST_F(IoContext, TasksThatRaiseStayOnItsThread) {
+  const auto count_threads = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  };
+  const auto before = count_threads();
+  const auto pool_thread =
+      pplx::create_task(platform::CurrentThreadId, pplx::task_options(pool_->GetScheduler())).get();
+  pplx::create_task([] { throw std::runtime_error("no such host"); },
+                    pplx::task_options(pool_->GetScheduler()))
+      .then(
+          [&](pplx::task<void> failed) {
+            EXPECT_THROW(failed.get(), std::runtime_error);
+            EXPECT_EQ(platform::CurrentThreadId(), pool_thread);
+          },
+          pplx::task_options(pool_->GetScheduler()))
+      .get();
+  EXPECT_LE(count_threads(), before);
 }
 
 TEST_F(IoContext, LastReferenceMayGoOnItsOwnThread) {

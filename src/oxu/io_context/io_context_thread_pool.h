@@ -5,8 +5,8 @@
 //   boost::asio::steady_timer timer(pool->GetIoContext());
 //   pplx::create_task(Resolve, pplx::task_options(pool->GetScheduler()));
 //
-// Always pass the scheduler: without it a task runs on threads of the library that nobody here can
-// end. To wait for a task on the pool's own thread is to wait for ever.
+// Always pass the scheduler: without it a task runs at once on the thread that makes it. To wait
+// for a task on the pool's own thread is to wait for ever.
 #pragma once
 
 #include <memory>
