@@ -46,13 +46,9 @@ void SystemThreads::OnEnd(Thread thread) {
 }
 
 void SystemThreads::Join() {
-  Thread last;
-  {
-    std::unique_lock lock(mutex_);
-    ended_.wait(lock, [&] { return running_ == 0; });
-    last = std::move(last_);
-  }
-  last.Join();
+  std::unique_lock lock(mutex_);
+  ended_.wait(lock, [&] { return running_ == 0; });
+  last_.Join();  // with the lock, which that thread needs no more: others who join have to wait
 }
 
 }  // namespace oxu
