@@ -58,8 +58,13 @@ TEST_F(ThreadManagerTest, ShutdownLeavesNoThread) {
 }
 
 TEST_F(ThreadManagerTest, TellsWhyThereIsNoThread) {
+  Gate gate;
+  EXPECT_EQ(manager_->Run(gate.MakeTask().get()), sOk);
+  gate.AwaitRunning(1);
+  const std::int32_t living = ModuleObjectCounter;
   const NoThreads none;
   EXPECT_EQ(manager_->Run(MakeTask([] { FAIL(); }).get()), eInsufficientResources);
+  EXPECT_EQ(ModuleObjectCounter, living);  // nothing waits for the busy thread to drop it
 }
 
 TEST_F(ThreadManagerTest, WorksOnlyWithGoodSettings) {

@@ -150,6 +150,12 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
   }
   const result_t started = StartWorker();
   if (Succeeded(started) || !handle || Failed(handle->Cancel())) return sOk;
+  {
+    // No thread may come to pass it over, however many more are refused.
+    const std::lock_guard guard(mutex_);
+    tasks_ -= queue_.DropCancelledEnd();
+    NotifyIfQuiet();
+  }
   return own_thread ? started : eInsufficientResources;
 }
 
