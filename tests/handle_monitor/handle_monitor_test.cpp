@@ -123,19 +123,22 @@ TEST_F(HandleMonitorTest, HasRoomForSixtyThreeHandles) {
 TEST_F(HandleMonitorTest, CallsBackWhenTheProcessHasNoDescriptorLeft) {
   const int descriptor = eventfd(0, EFD_NONBLOCK);
   const WaitHandle event = MakeEvent();
-  rlimit former;
-  getrlimit(RLIMIT_NOFILE, &former);
-  const rlimit none{static_cast<rlim_t>(descriptor) + 1, former.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
   monitor->AddHandle(event, [&] { Called(); });
   monitor->AddHandle({descriptor}, [&] {
     eventfd_t value;
     if (eventfd_read(descriptor, &value) == 0) Called();
   });
-  Set(event);
-  EXPECT_TRUE(calls.Wait(10'000));
-  eventfd_write(descriptor, 1);
-  EXPECT_TRUE(calls.Wait(10'000));
+  rlimit former;
+  getrlimit(RLIMIT_NOFILE, &former);
+  const rlim_t none = static_cast<rlim_t>(descriptor) + 1;
+  for (const rlim_t most : {former.rlim_cur, none, none}) {
+    const rlimit limit{most, former.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &limit);
+    Set(event);
+    EXPECT_TRUE(calls.Wait(10'000));
+    eventfd_write(descriptor, 1);
+    EXPECT_TRUE(calls.Wait(10'000));
+  }
   setrlimit(RLIMIT_NOFILE, &former);
   monitor->RemoveHandle({descriptor});
   close(descriptor);
