@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/uio.h>
+#include <ucontext.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -35,6 +36,8 @@ void OnBusError(int signal, siginfo_t* info, void* context) {
   const bool is_fault = info->si_code > 0;
   Guard* const guard = current_guard;
   if (is_fault && guard && address >= guard->begin && address < guard->end) {
+    // The jump leaves the handler without its end, which would give the thread its signals back.
+    pthread_sigmask(SIG_SETMASK, &static_cast<ucontext_t*>(context)->uc_sigmask, nullptr);
     siglongjmp(guard->resume, 1);
   }
   if (former_action.sa_flags & SA_SIGINFO) {
@@ -51,7 +54,7 @@ void HandleBusErrors() {
   static const bool handled = [] {
     struct sigaction action {};
     action.sa_sigaction = OnBusError;
-    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;  // a jump restores no signal mask
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
     return sigaction(SIGBUS, &action, &former_action) == 0;
   }();
   (void)handled;

@@ -181,17 +181,17 @@ TYPED_TEST(FileChannelTest, GoesOnWhenSomeoneEmptiesTheFile) {
   auto channel = this->Open(this->path_);
   ObjectPtr<ITraceChannelFlush> flush;
   ASSERT_EQ(QueryInterface(channel.get(), flush), sOk);
-  for (const char* message : {"one", "two", "three"}) {
+  for (const char* message : {"one", "two", "three", "four"}) {
     const TraceChannelRecord record = Line(message);
     ASSERT_EQ(channel->Write(&record), sOk);
     ASSERT_EQ(flush->Flush(), sOk);
-    if (message == std::string_view("one")) {
+    if (message == std::string_view("one") || message == std::string_view("two")) {
       ASSERT_EQ(truncate((this->folder_.path() / "a.log").c_str(), 0), 0);
     }
   }
   flush.reset();
   channel.reset();
-  EXPECT_THAT(this->Messages(), ElementsAre("two", "three"));
+  EXPECT_THAT(this->Messages(), ElementsAre("three", "four"));
 }
 
 // Threads of another process write until it is killed. Whatever Write has answered is in the file.
