@@ -198,6 +198,19 @@ TEST_F(HandleMonitorTest, DiesWhereverItIsReleased) {
   }
 }
 
+TEST_F(HandleMonitorTest, DiesWithCallbacksThatOwnWhatRemovesThem) {
+  struct Removal {
+    ~Removal() { monitor->RemoveHandle(event); }
+    IHandleMonitor* const monitor;
+    const WaitHandle event;
+  };
+  for (int count = 0; count < 3; ++count) {
+    const WaitHandle event = MakeEvent();
+    const std::shared_ptr<Removal> removal(new Removal{monitor.get(), event});
+    monitor->AddHandle(event, [removal] {});
+  }
+}
+
 TEST_F(HandleMonitorTest, ServesManyThreads) {
   std::vector<std::thread> threads;
   for (int index = 0; index < 4; ++index) {

@@ -112,6 +112,8 @@ void HandleMonitor::Loop() {
     }
     (void)Guarded([&] { entry->callback(); });
   }
+  // What the callbacks own may still remove its handles, which only this thread can do.
+  const auto left = std::exchange(entries_, {});
 }
 
 // 0 is the event that tasks come with; the entries follow.
