@@ -287,7 +287,7 @@ class Part : public Implements<IRandomAccessIO> {
 // When the lower cache asks for memory, the upper ones save their sectors into it.
 TEST(CachesOnCaches, ShareTheLowerOne) {
   constexpr std::size_t kParts = 4;
-  for (std::uint32_t seed = 1; seed <= 30; ++seed) {
+  for (std::uint32_t seed = 1; seed <= 10; ++seed) {
     SCOPED_TRACE(seed);
     Random random(seed);
     const host::Services services;

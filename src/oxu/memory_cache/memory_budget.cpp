@@ -191,7 +191,7 @@ bool MemoryBudget::WaitFor(const Promise& promise, const BudgetMember* asking) {
   BudgetMember& member = *promise.member;
   if (member.IsUsedByThisThread()) return false;
   const auto deadline = GetDeadline();
-  for (std::uint32_t milliseconds = 0; !member.unused_.Wait(milliseconds); milliseconds = 10) {
+  while (!member.TakeForMemory(std::chrono::milliseconds(10))) {
     // The thread that uses the cache may itself wait for the one that asks.
     if (asking && asking->stacked_waits_ > 0) return false;
     const std::lock_guard guard(lock_);

@@ -21,8 +21,6 @@
 #include <oxu/result.h>
 #include <oxu/tracer.h>
 
-#include "platform/event.h"
-
 namespace oxu {
 
 // The account of one cache. It outlives the cache, for others may still want memory from it.
@@ -40,9 +38,7 @@ class BudgetMember {
       : sector_size_(settings.sector_size),
         private_sectors_(settings.private_sectors),
         priority_(priority),
-        free_memory_(std::move(free_memory)) {
-    unused_.Set();
-  }
+        free_memory_(std::move(free_memory)) {}
 
   // While it lives, its thread alone works on the cache's sectors. The thread may begin another one
   // in it: other caches whose storage lies in this one save their sectors when it asks for memory.
@@ -52,12 +48,12 @@ class BudgetMember {
       if (!member.IsUsedByThisThread()) {
         const bool holds_up_others = operations_of_thread_ > 0;
         member.stacked_waits_ += holds_up_others;
-        member.unused_.Wait();
+        member.Take();
         member.stacked_waits_ -= holds_up_others;
       }
       Begin();
     }
-    // When the thread has already waited for its turn.
+    // When the thread has already taken the cache.
     Operation(BudgetMember& member, std::adopt_lock_t) : member_(member) { Begin(); }
     Operation(const Operation&) = delete;
     Operation& operator=(const Operation&) = delete;
@@ -65,7 +61,7 @@ class BudgetMember {
       --operations_of_thread_;
       if (--member_.operations_ != 0) return;
       member_.user_ = std::thread::id();
-      member_.unused_.Set();
+      member_.Give();
     }
 
     // Whether it began in the middle of another one, whose work it must not change.
@@ -89,12 +85,39 @@ class BudgetMember {
 
   bool IsUsedByThisThread() const { return user_ == std::this_thread::get_id(); }
 
+  // One thread at a time takes the cache. Those that want memory go before those with an operation,
+  // or a busy cache would keep all it has.
+  void Take() {
+    std::unique_lock guard(lock_);
+    unused_.wait(guard, [&] { return !is_used_ && claims_ == 0; });
+    is_used_ = true;
+  }
+  bool TakeForMemory(std::chrono::milliseconds patience) {
+    std::unique_lock guard(lock_);
+    ++claims_;
+    const bool is_taken = unused_for_memory_.wait_for(guard, patience, [&] { return !is_used_; });
+    --claims_;
+    if (is_taken) is_used_ = true;
+    return is_taken;
+  }
+  void Give() {
+    std::unique_lock guard(lock_);
+    is_used_ = false;
+    std::condition_variable& next = claims_ > 0 ? unused_for_memory_ : unused_;
+    guard.unlock();
+    next.notify_one();
+  }
+
   const std::uint32_t sector_size_;
   const std::uint32_t private_sectors_;
   const std::uint8_t priority_;
 
-  // Serves threads in the order in which they came, so that no busy cache keeps its memory by that.
-  platform::Event unused_{platform::Event::kAutoReset};
+  std::mutex lock_;  // of the next four
+  bool is_used_ = false;
+  std::uint32_t claims_ = 0;
+  std::condition_variable unused_;
+  std::condition_variable unused_for_memory_;
+
   std::atomic<std::thread::id> user_;
   std::atomic<std::uint32_t> stacked_waits_{0};  // of threads that work on other caches meanwhile
   std::uint32_t operations_ = 0;
