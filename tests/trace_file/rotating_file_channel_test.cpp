@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "../child_process.h"
+#include "../platform/failing_memory.h"
 #include "../temporary_folder.h"
 #include "oxu/trace_file/open_trace_file.h"
 #include "oxu/trace_file/rotating_file_channel_factory.h"
@@ -216,6 +217,20 @@ TEST_F(RotatingFileChannelTest, RepeatsFailedAttemptsAfterASecond) {
   while (result == eNotReady) result = channel_->Write(&record);
   EXPECT_EQ(result, sOk);
   EXPECT_GE(watch.ElapsedMilliseconds(), 900u);
+}
+
+TEST_F(RotatingFileChannelTest, LinesWithoutMemoryAreErrors) {
+  settings_.maximum_file_size = 1;
+  settings_.maximum_files = 1;
+  const TraceChannelRecord record = Line("line");
+  for (int count = 0, left = -1; left < 0; ++count) {
+    Write("first");
+    allocations_left = count;
+    const result_t result = channel_->Write(&record);
+    left = std::exchange(allocations_left, -1);
+    EXPECT_TRUE(result == sOk || result == eOutOfMemory) << count;
+    channel_.reset();
+  }
 }
 
 TEST_F(RotatingFileChannelTest, InvalidDescriptorGivesNoFile) {

@@ -25,7 +25,10 @@ result_t RotatingFileChannel::Write(const TraceChannelRecord* record) {
     const CriticalSectionGuard guard(section_);
     return WriteLine(*record, &outdated);
   });
-  for (const wstring_t& path : outdated) TraceFileSeries::Delete(path);
+  // The line is written, whatever becomes of them.
+  (void)Guarded([&] {
+    for (const wstring_t& path : outdated) TraceFileSeries::Delete(path);
+  });
   return result;
 }
 
