@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 
 #include "platform/native_error.h"
 #include "platform/write_signals.h"
@@ -99,6 +100,14 @@ Error Extend(int descriptor, std::uint64_t from, std::uint64_t to) {
   return error == 0 ? WriteZeros(descriptor, from, to) : TranslateErrno(error);
 }
 
+// The system takes its time to take apart the memory of a process that was killed, and keeps the
+// file open until then. Memory of a second opening, which holds no lock, keeps nobody waiting.
+File OpenAgain(int descriptor) {
+  char path[32];
+  std::snprintf(path, sizeof path, "/proc/self/fd/%d", descriptor);
+  return File(open(path, O_RDWR | O_CLOEXEC));
+}
+
 }  // namespace
 
 Error MappedView::Map(const File& file, std::uint64_t begin, std::uint64_t end) {
@@ -111,8 +120,9 @@ Error MappedView::Map(const File& file, std::uint64_t begin, std::uint64_t end) 
   Error error = former_size < end ? Extend(descriptor, former_size, end) : kNoError;
   void* memory = MAP_FAILED;
   if (!error) {
-    memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor,
-                  static_cast<off_t>(begin));
+    const File again = OpenAgain(descriptor);
+    memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED,
+                  again.is_open() ? again.descriptor() : descriptor, static_cast<off_t>(begin));
     if (memory == MAP_FAILED) error = LastError().number();
   }
   if (error) {

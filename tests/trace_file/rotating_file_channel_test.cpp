@@ -2,7 +2,9 @@
 
 #include <sys/stat.h>
 
+#include <chrono>
 #include <map>
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -265,6 +267,28 @@ TEST_F(RotatingFileChannelTest, PutsInOrderWhatAKilledProcessLeft) {
   channel_ = MakeObject<RotatingFileChannel>(settings_, false);
   EXPECT_EQ(folder_.Read("logs/t2024-01-02T000000.log"),
             "INF\tone\r\nINF\tt\n\n\n\n\n\r\nINF\tthree\r\nINF\tfo\r\n");
+}
+
+TEST_F(RotatingFileChannelTest, NextProcessFindsTheFileOfAKilledOneFree) {
+  settings_.naming = kTraceFileFixed;
+  settings_.continue_newest = true;
+  for (int count = 0; count < 10; ++count) {
+    ChildProcess process([&](auto report) {
+      Write("first");
+      std::vector<std::thread> writers;
+      for (int i = 0; i < 8; ++i) {
+        writers.emplace_back([&] {
+          for (;;) Write("line");
+        });
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      report(sOk);
+    });
+    process.Kill();
+    channel_ = MakeObject<RotatingFileChannel>(settings_, false);
+    EXPECT_THAT(Files(), ElementsAre(Pair("t.log", testing::_)));
+    EXPECT_EQ(folder_.Read("logs/t.log").find('\0'), std::string::npos);
+  }
 }
 
 // All write numbered lines to small files with the same settings at the same time.

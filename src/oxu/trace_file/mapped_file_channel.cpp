@@ -16,8 +16,8 @@ void Check(result_t result, SourcePosition at = SourcePosition::Here()) {
   if (Failed(result)) ThrowCheckResultFailed(result, at);
 }
 
-// Who was killed keeps the files that it had mapped until the system has taken all of it apart. The
-// next one, which may be started at once, waits a little for its trace file.
+// Who was killed keeps its files until the system has ended all its threads. The next one, which
+// may be started at once, waits a little for its trace file.
 result_t OpenWhenFree(wstring_view_t path, bool shared, filesystem::File* file) {
   const Stopwatch watch;
   for (;;) {
