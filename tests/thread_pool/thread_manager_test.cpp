@@ -2,12 +2,15 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 #include <iterator>
+#include <utility>
 
 #include <oxu/get_interface.h>
 
 #include "../sync/no_threads.h"
 #include "fixture.h"
+#include "oxu/thread_pool/thread_provider.h"
 
 namespace oxu {
 namespace {
@@ -65,6 +68,32 @@ TEST_F(ThreadManagerTest, TellsWhyThereIsNoThread) {
   const NoThreads none;
   EXPECT_EQ(manager_->Run(MakeTask([] { FAIL(); }).get()), eInsufficientResources);
   EXPECT_EQ(ModuleObjectCounter, living);  // nothing waits for the busy thread to drop it
+}
+
+// Has another task come and run before it refuses the first thread.
+struct RefusesTheFirst : Implements<IThreadProvider> {
+  result_t Run(IRunnable* worker) override {
+    if (!meanwhile) return threads->Run(worker);
+    std::exchange(meanwhile, nullptr)();
+    return eOutOfMemory;
+  }
+
+  ObjectPtr<IThreadProvider> threads;
+  std::function<void()> meanwhile;
+};
+
+TEST_F(ThreadManagerTest, EachThreadBeginsWithTheTaskItWasStartedFor) {
+  const auto threads = MakeObject<RefusesTheFirst>();
+  threads->threads = manager_;
+  ObjectPtr<ThreadProvider> provider;
+  ASSERT_EQ(Object<ThreadProvider>::CreateInstance(services_.locator.get(), provider), sOk);
+  ASSERT_EQ(provider->Init(threads, 0, false), sOk);
+  Gate gate;
+  threads->meanwhile = [&] {
+    EXPECT_EQ(provider->Run(gate.MakeTask().get()), sOk);
+    gate.AwaitRunning(1);
+  };
+  EXPECT_EQ(provider->Run(MakeTask([] { FAIL(); }).get()), eOutOfMemory);
 }
 
 TEST_F(ThreadManagerTest, WorksOnlyWithGoodSettings) {

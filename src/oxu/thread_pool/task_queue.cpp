@@ -36,26 +36,11 @@ bool TaskQueue::Pop(PoolTask& task) {
   level->second.pop_front();
   // The last one stays: most pools know one priority.
   if (level->second.empty() && levels.size() > 1) levels.erase(level);
-  OnRemoved();
-  return true;
-}
-
-std::size_t TaskQueue::DropCancelledEnd() {
-  if (size_ == 0) return 0;
-  const std::size_t before = size_;
-  auto& last_level = levels_->by_priority.rbegin()->second;
-  while (!last_level.empty() && last_level.back().IsCancelled()) {
-    if (indexed_) Leave(last_level.back());
-    last_level.pop_back();
-    OnRemoved();
+  if (--size_ == 0 && indexed_) {
+    indexed_ = false;
+    index_.clear();
   }
-  return before - size_;
-}
-
-void TaskQueue::OnRemoved() {
-  if (--size_ > 0 || !indexed_) return;
-  indexed_ = false;
-  index_.clear();
+  return true;
 }
 
 PoolTask* TaskQueue::Find(const IRunnable* identity) {

@@ -54,8 +54,6 @@ class TaskQueue {
   void Push(std::int32_t priority, PoolTask&& task);
   // False when there is none.
   bool Pop(PoolTask& task);
-  // Drops those at the very end that are cancelled, and answers how many they were.
-  std::size_t DropCancelledEnd();
 
   // One that is neither cancelled nor popped, or null. Raises std::bad_alloc.
   PoolTask* Find(const IRunnable* identity);
@@ -80,7 +78,6 @@ class TaskQueue {
   Index::iterator LookUp(const IRunnable* identity);
   void Enter(PoolTask& task);
   void Leave(const PoolTask& task);
-  void OnRemoved();
 
   std::unique_ptr<Levels> levels_;
   std::size_t size_ = 0;

@@ -40,7 +40,8 @@ constinit thread_local const ThreadPoolEngine::OwnThreadScope*
 // What the provider runs for one worker. The engine waits for its end.
 class ThreadPoolEngine::ThreadStarter : public Implements<IRunnable> {
  public:
-  explicit ThreadStarter(ThreadPoolEngine& engine) : engine_(engine) {
+  ThreadStarter(ThreadPoolEngine& engine, PoolTask&& task) : engine_(engine) {
+    worker_.front().task = std::move(task);
     const std::lock_guard guard(engine_.mutex_);
     ++engine_.starters_;
   }
@@ -107,7 +108,7 @@ void ThreadPoolEngine::SetLimits(const Limits& limits) {
 
 result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t priority) {
   const bool own_thread = demand == Demand::kOwnThread;
-  ObjectPtr<TaskHandle> handle;  // of a task that depends on the thread that is started for it
+  ObjectPtr<TaskHandle> handle;  // of a queued task that depends on the thread that is started
   Worker* idle = nullptr;
   {
     Lock lock(mutex_);
@@ -136,11 +137,14 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
       ++tasks_;
     } else {
       const bool start = threads_ < limits_.maximum_threads;
-      if (own_thread && !start) return eInsufficientResources;
-      if (start && (own_thread || threads_ <= unanswered_)) handle = task.GetHandle();
-      queue_.Push(priority, std::move(task));
-      ++tasks_;
-      if (!start) return sOk;
+      if (own_thread) {
+        if (!start) return eInsufficientResources;
+      } else {
+        if (start && threads_ <= unanswered_) handle = task.GetHandle();
+        queue_.Push(priority, std::move(task));
+        ++tasks_;
+        if (!start) return sOk;
+      }
       CountChain(1);
     }
   }
@@ -148,15 +152,11 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
     idle->wake.Set();
     return sOk;
   }
+  // Not through the queue, where the thread of another task could take it and leave that one alone.
+  if (own_thread) return StartWorker(std::move(task));
   const result_t started = StartWorker();
   if (Succeeded(started) || !handle || Failed(handle->Cancel())) return sOk;
-  {
-    // No thread may come to pass it over, however many more are refused.
-    const std::lock_guard guard(mutex_);
-    tasks_ -= queue_.DropCancelledEnd();
-    NotifyIfQuiet();
-  }
-  return own_thread ? started : eInsufficientResources;
+  return eInsufficientResources;
 }
 
 ThreadPoolEngine::Worker* ThreadPoolEngine::FindRunning(const IRunnable* task) {
@@ -259,11 +259,11 @@ void ThreadPoolEngine::CountChain(std::uint32_t count) {
   chained_ += count - 1;
 }
 
-// Of a worker that has been counted.
-result_t ThreadPoolEngine::StartWorker() {
+// Of a worker that has been counted. It begins with `task`, if any.
+result_t ThreadPoolEngine::StartWorker(PoolTask task) {
   ObjectPtr<ThreadStarter> starter;
   const result_t result = Guarded([&] {
-    starter = Object<ThreadStarter>::New(*this);
+    starter = Object<ThreadStarter>::New(*this, std::move(task));
     return provider_->Run(starter.get());
   });
   Lock lock(mutex_);
@@ -323,8 +323,10 @@ void ThreadPoolEngine::RunWorker(Workers& own) {
   Lock lock(mutex_);
   busy_.splice(busy_.begin(), own);
   --starting_;
+  bool has_task = self->task.task != nullptr;
+  if (has_task) ++tasks_;
   NotifyIfQuiet();
-  while (AwaitTask(self, context, lock)) {
+  for (; has_task || AwaitTask(self, context, lock); has_task = false) {
     lock.unlock();
     RunTask(*self, context);
     lock.lock();

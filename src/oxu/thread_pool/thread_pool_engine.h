@@ -103,7 +103,7 @@ class ThreadPoolEngine {
   Worker* FindRunning(const IRunnable* task);
 
   void CountChain(std::uint32_t count);
-  result_t StartWorker();
+  result_t StartWorker(PoolTask task = {});
   void StartNextOfChain();
   void GiveUpChain();
   void OnThreadStartFailed(Lock& lock);
