@@ -105,7 +105,7 @@ class BudgetMember {
     is_used_ = false;
     std::condition_variable& next = claims_ > 0 ? unused_for_memory_ : unused_;
     guard.unlock();
-    next.notify_one();
+    next.notify_all();  // the C library's notify_one wakes nobody now and then (its bug 25847)
   }
 
   const std::uint32_t sector_size_;
