@@ -1,4 +1,4 @@
-// Gives lines to the debugger that listens to the process, if there is one.
+// Shows lines to who runs the process in a debugger (platform/debug_output.h).
 #pragma once
 
 #include "oxu/trace_channel/level_channel.h"
