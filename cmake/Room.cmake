@@ -1,10 +1,10 @@
-# A room is one folder of sources and one static library, which other rooms see only when they name
-# it: its headers are found through a folder of links made for it alone, so an include that goes
-# against the arrows does not compile.
+# A room is one folder of sources, with its subfolders, and one static library, which other rooms
+# see only when they name it: its headers are found through a folder of links made for it alone, so
+# an include that goes against the arrows does not compile.
 #
-#   oxu_room(oxu_timer USES oxu_thread oxu_trace)      in src/oxu/timer/CMakeLists.txt
+#   oxu_room(oxu_timer USES oxu_sync oxu_trace)      in src/oxu/threading/timer/CMakeLists.txt
 #
-# Its headers are included by their path below src/: "oxu/timer/timer.h".
+# Its headers are included by their path below src/: "oxu/threading/timer/timer.h".
 
 if(NOT FUZZ) # those of g++ count
   set(OXU_WARNINGS -Wall -Wextra -Wpedantic -Werror)
@@ -12,52 +12,49 @@ endif()
 
 # Sets `root` to an include folder in which this folder alone is found, as `path`.
 function(oxu_include_root target path root)
-  set(folder ${CMAKE_BINARY_DIR}/rooms/${target})
+  set(folder ${PROJECT_BINARY_DIR}/rooms/${target})
   get_filename_component(parent ${folder}/${path} DIRECTORY)
   file(MAKE_DIRECTORY ${parent})
   file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${folder}/${path} SYMBOLIC)
   set(${root} ${folder} PARENT_SCOPE)
 endfunction()
 
-function(oxu_room target)
-  cmake_parse_arguments(ROOM "" "" "USES" ${ARGN})
-  file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
+# This folder as a library, whose headers are included by their path below `base`.
+function(oxu_folder_library target base)
+  file(RELATIVE_PATH path ${base} ${CMAKE_CURRENT_SOURCE_DIR})
   oxu_include_root(${target} ${path} root)
 
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
   if(sources)
     add_library(${target} STATIC ${sources})
     target_include_directories(${target} PUBLIC ${root})
-    target_link_libraries(${target} PUBLIC oxu_include ${ROOM_USES})
+    target_link_libraries(${target} PUBLIC oxu_headers ${ARGN})
     target_compile_options(${target} PRIVATE ${OXU_WARNINGS})
   else()
     add_library(${target} INTERFACE)
     target_include_directories(${target} INTERFACE ${root})
-    target_link_libraries(${target} INTERFACE oxu_include ${ROOM_USES})
+    target_link_libraries(${target} INTERFACE oxu_headers ${ARGN})
   endif()
 endfunction()
 
-# The tests of one room: every .cpp file of the folder in one program, which CTest runs whole.
-#
-#   oxu_test(timer_test USES oxu_timer)
-function(oxu_test target)
-  cmake_parse_arguments(TEST "" "" "USES" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
-  if(NOT sources)
-    return()
-  endif()
-  add_executable(${target} ${sources})
-  target_link_libraries(${target} PRIVATE ${TEST_USES} oxu_host GTest::gmock GTest::gtest_main)
-  target_compile_options(${target} PRIVATE ${OXU_WARNINGS})
-  add_test(NAME ${target} COMMAND ${target})
-  set_tests_properties(${target} PROPERTIES TIMEOUT 300)
+function(oxu_room target)
+  cmake_parse_arguments(ROOM "" "" "USES" ${ARGN})
+  oxu_folder_library(${target} ${PROJECT_SOURCE_DIR}/src ${ROOM_USES})
 endfunction()
 
-# Adds every folder below this one that has a CMakeLists.txt, so that a new one needs no edit here.
+# Adds the nearest folders below this one that have a CMakeLists.txt, so that a new one needs no
+# edit anywhere, and a folder that only groups others needs no such file.
 function(oxu_add_folders)
-  file(GLOB lists CONFIGURE_DEPENDS */CMakeLists.txt)
+  file(GLOB_RECURSE lists CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CMakeLists.txt)
+  list(REMOVE_ITEM lists CMakeLists.txt)
   foreach(list ${lists})
-    get_filename_component(folder ${list} DIRECTORY)
-    add_subdirectory(${folder})
+    cmake_path(GET list PARENT_PATH folder)
+    cmake_path(GET folder PARENT_PATH above)
+    while(above AND NOT ${above}/CMakeLists.txt IN_LIST lists)
+      cmake_path(GET above PARENT_PATH above)
+    endwhile()
+    if(NOT above)
+      add_subdirectory(${folder})
+    endif()
   endforeach()
 endfunction()

@@ -1,15 +1,15 @@
-#include "host/environment.h"
+#include <oxu/host/environment.h>
 
 #include <string_view>
 
-namespace host {
+namespace oxu::host {
 
 void Environment::Set(std::u16string name, std::u16string value) {
   std::lock_guard lock(mutex_);
   variables_.insert_or_assign(std::move(name), std::move(value));
 }
 
-oxu::result_t Environment::Expand(const char16_t* text, oxu::wstring_t* out) {
+result_t Environment::Expand(const char16_t* text, wstring_t* out) {
   std::lock_guard lock(mutex_);
   std::u16string expanded;
   std::u16string_view rest = text;
@@ -31,10 +31,10 @@ oxu::result_t Environment::Expand(const char16_t* text, oxu::wstring_t* out) {
   expanded += rest;
   try {
     out->assign(expanded.data(), static_cast<std::uint32_t>(expanded.size()));
-    return oxu::sOk;
+    return sOk;
   } catch (const std::bad_alloc&) {
-    return oxu::eOutOfMemory;
+    return eOutOfMemory;
   }
 }
 
-}  // namespace host
+}  // namespace oxu::host

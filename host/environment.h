@@ -5,21 +5,21 @@
 #include <mutex>
 #include <string>
 
-#include <oxu/host_services.h>
-#include <oxu/implements.h>
+#include <oxu/runtime/host_services.h>
+#include <oxu/runtime/implements.h>
 
-namespace host {
+namespace oxu::host {
 
-class Environment : public oxu::Implements<oxu::IEnvironment> {
+class Environment : public Implements<IEnvironment> {
  public:
   // `name` without its percent signs.
   void Set(std::u16string name, std::u16string value);
 
-  oxu::result_t Expand(const char16_t* text, oxu::wstring_t* out) override;
+  result_t Expand(const char16_t* text, wstring_t* out) override;
 
  private:
   std::mutex mutex_;
   std::map<std::u16string, std::u16string> variables_;
 };
 
-}  // namespace host
+}  // namespace oxu::host

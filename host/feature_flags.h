@@ -5,18 +5,18 @@
 #include <mutex>
 #include <string>
 
-#include <oxu/host_services.h>
-#include <oxu/implements.h>
+#include <oxu/runtime/host_services.h>
+#include <oxu/runtime/implements.h>
 
-namespace host {
+namespace oxu::host {
 
-class FeatureFlags : public oxu::Implements<oxu::IFeatureFlags> {
+class FeatureFlags : public Implements<IFeatureFlags> {
  public:
   void Set(std::string name, std::string value);
 
-  oxu::result_t IsEnabled(const char* name, std::size_t length) override;
-  oxu::result_t GetValue(const char* name, std::size_t length, oxu::string_t* out) override;
-  oxu::result_t Reserved() override { return oxu::eNotImplemented; }
+  result_t IsEnabled(const char* name, std::size_t length) override;
+  result_t GetValue(const char* name, std::size_t length, string_t* out) override;
+  result_t Reserved() override { return eNotImplemented; }
   Flag GetFlag(const char* name, std::size_t length) override;
 
  private:
@@ -24,4 +24,4 @@ class FeatureFlags : public oxu::Implements<oxu::IFeatureFlags> {
   std::map<std::string, std::string, std::less<>> values_;
 };
 
-}  // namespace host
+}  // namespace oxu::host

@@ -1,10 +1,10 @@
-#include "host/module.h"
+#include <oxu/host/module.h>
 
 #include <dlfcn.h>
 
 #include <stdexcept>
 
-namespace host {
+namespace oxu::host {
 namespace {
 
 template <class Function>
@@ -24,4 +24,4 @@ Module::Module(const char* path) : handle_(dlopen(path, RTLD_NOW | RTLD_LOCAL)) 
 
 Module::~Module() { dlclose(handle_); }
 
-}  // namespace host
+}  // namespace oxu::host

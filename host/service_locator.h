@@ -5,42 +5,28 @@
 #include <mutex>
 #include <utility>
 
-#include <oxu/implements.h>
-#include <oxu/services.h>
+#include <oxu/runtime/implements.h>
+#include <oxu/runtime/services.h>
 
-#include "host/allocator.h"
-#include "host/environment.h"
-#include "host/feature_flags.h"
-#include "host/tracer.h"
+namespace oxu::host {
 
-namespace host {
-
-class ServiceLocator : public oxu::Implements<oxu::IServiceLocator> {
+class ServiceLocator : public Implements<IServiceLocator> {
  public:
   // A null service takes the entry away.
-  void Set(oxu::iid_t id, std::uint32_t key, oxu::ObjectPtr<oxu::IObject> service);
+  void Set(iid_t id, std::uint32_t key, ObjectPtr<IObject> service);
   template <class T>
-  void Set(const oxu::ObjectPtr<T>& service, std::uint32_t key = 0) {
-    Set(T::Id, key, oxu::ObjectPtr<oxu::IObject>(static_cast<oxu::IObject*>(service.get())));
+  void Set(const ObjectPtr<T>& service, std::uint32_t key = 0) {
+    Set(T::Id, key, ObjectPtr<IObject>(static_cast<IObject*>(service.get())));
   }
 
+  void Clear();
+
   // eNoInterface, with a null `*out`, for a service that isn't there.
-  oxu::result_t GetInterface(oxu::iid_t id, std::uint32_t key, void** out) override;
+  result_t GetInterface(iid_t id, std::uint32_t key, void** out) override;
 
  private:
   std::mutex mutex_;
-  std::map<std::pair<oxu::iid_t, std::uint32_t>, oxu::ObjectPtr<oxu::IObject>> services_;
+  std::map<std::pair<iid_t, std::uint32_t>, ObjectPtr<IObject>> services_;
 };
 
-// A locator with the services that nearly every object asks for, ready to look into.
-struct Services {
-  Services();
-
-  oxu::ObjectPtr<CountingAllocator> allocator;
-  oxu::ObjectPtr<CollectingTracer> tracer;
-  oxu::ObjectPtr<Environment> environment;
-  oxu::ObjectPtr<FeatureFlags> flags;
-  oxu::ObjectPtr<ServiceLocator> locator;
-};
-
-}  // namespace host
+}  // namespace oxu::host

@@ -1,7 +1,7 @@
 // The three functions that liboxu.so exports. A host finds them with dlsym; see host/module.h.
 #pragma once
 
-#include <oxu/services.h>
+#include <oxu/runtime/services.h>
 
 #define OXU_EXPORT __attribute__((visibility("default")))
 

@@ -1,6 +1,6 @@
 #include "filesystem_services/cached_temporary_io.h"
 
-#include <oxu/seek.h>
+#include <oxu/runtime/seek.h>
 
 namespace oxu {
 

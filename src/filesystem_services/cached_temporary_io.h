@@ -3,8 +3,8 @@
 
 #include <utility>
 
-#include <oxu/file_io.h>
-#include <oxu/implements.h>
+#include <oxu/runtime/file_io.h>
+#include <oxu/runtime/implements.h>
 
 #include "filesystem_services/temporary_file_io.h"
 

@@ -1,10 +1,10 @@
 #include "filesystem_services/file_io_factory.h"
 
-#include <oxu/file_io.h>
+#include <oxu/runtime/file_io.h>
 
-#include "oxu/io/file_io.h"
-#include "oxu/object/object.h"
-#include "platform/file.h"
+#include "oxu/runtime/io/file_io.h"
+#include "oxu/runtime/object/object.h"
+#include "platform/files/file.h"
 
 namespace oxu {
 namespace {

@@ -1,7 +1,7 @@
-// Opens files for hosts, as <oxu/file_io.h> declares it.
+// Opens files for hosts, as <oxu/runtime/file_io.h> declares it.
 #pragma once
 
-#include <oxu/services.h>
+#include <oxu/runtime/services.h>
 
 namespace oxu {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <string_view>
 
-#include "oxu/file/directory.h"
-#include "oxu/file/path.h"
-#include "oxu/file/scoped_revert_to_self.h"
-#include "oxu/file/temp_path.h"
-#include "oxu/value/new_guid.h"
+#include "oxu/runtime/file/directory.h"
+#include "oxu/runtime/file/path.h"
+#include "oxu/runtime/file/scoped_revert_to_self.h"
+#include "oxu/runtime/file/temp_path.h"
+#include "oxu/runtime/value/new_guid.h"
 
 namespace oxu {
 namespace {

@@ -5,11 +5,11 @@
 // process.
 #pragma once
 
-#include <oxu/basic_string.h>
-#include <oxu/result.h>
-#include <oxu/string_view.h>
+#include <oxu/runtime/result.h>
+#include <oxu/runtime/text/basic_string.h>
+#include <oxu/runtime/text/string_view.h>
 
-#include "oxu/file/file.h"
+#include "oxu/runtime/file/file.h"
 
 namespace oxu {
 

@@ -1,6 +1,6 @@
 #include "filesystem_services/temporary_file_io.h"
 
-#include "oxu/trace/boundary.h"
+#include "oxu/runtime/trace/boundary.h"
 
 namespace oxu {
 

@@ -4,11 +4,11 @@
 #include <atomic>
 #include <mutex>
 
-#include <oxu/file_io.h>
-#include <oxu/implements.h>
+#include <oxu/runtime/file_io.h>
+#include <oxu/runtime/implements.h>
 
 #include "filesystem_services/temporary_file.h"
-#include "oxu/file/attributes.h"
+#include "oxu/runtime/file/attributes.h"
 
 namespace oxu {
 

@@ -3,16 +3,16 @@
 #include <new>
 #include <optional>
 
-#include <oxu/host_services.h>
-#include <oxu/memory_cache.h>
-#include <oxu/temporary_io.h>
+#include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/memory/memory_cache.h>
+#include <oxu/runtime/host_services.h>
 
 #include "filesystem_services/cached_temporary_io.h"
 #include "filesystem_services/temporary_file.h"
 #include "filesystem_services/temporary_file_io.h"
-#include "oxu/file/temp_path.h"
-#include "oxu/object/object.h"
-#include "oxu/trace/trace_stream.h"
+#include "oxu/runtime/file/temp_path.h"
+#include "oxu/runtime/object/object.h"
+#include "oxu/runtime/trace/trace_stream.h"
 
 namespace oxu {
 namespace {

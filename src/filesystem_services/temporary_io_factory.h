@@ -1,7 +1,8 @@
-// Makes temporary storage for hosts and components, as <oxu/temporary_io.h> declares it.
+// Makes temporary storage for hosts and components, as <oxu/filesystem_services/temporary_io.h>
+// declares it.
 #pragma once
 
-#include <oxu/services.h>
+#include <oxu/runtime/services.h>
 
 namespace oxu {
 

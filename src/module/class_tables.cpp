@@ -1,23 +1,25 @@
 #include "class_tables.h"
 
-#include <oxu/timer.h>
+#include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/runtime/file_io.h>
+#include <oxu/threading/timer.h>
 
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
-#include "oxu/block_allocator/allocators_factory.h"
-#include "oxu/crypto/crypto_provider.h"
-#include "oxu/crypto/memory_cryptor.h"
-#include "oxu/descriptor/static_metainfo_provider.h"
-#include "oxu/handle_monitor/handle_monitor.h"
-#include "oxu/memory_cache/memory_cache_manager_impl.h"
-#include "oxu/object/factory.h"
-#include "oxu/proxy_stub/proxy_stub_table_provider.h"
-#include "oxu/root_locator/root_service_locator.h"
-#include "oxu/serialization_services/serialization_dispatcher.h"
-#include "oxu/sync_objects/sync_primitives_factory.h"
-#include "oxu/system_services/system_dispatcher.h"
-#include "oxu/telemetry/metrics_registry.h"
-#include "oxu/timer/timer_factory.h"
+#include "oxu/memory/block_allocator/allocators_factory.h"
+#include "oxu/memory/memory_cache/memory_cache_manager_impl.h"
+#include "oxu/remoting/proxy_stub/proxy_stub_table_provider.h"
+#include "oxu/runtime/crypto/crypto_provider.h"
+#include "oxu/runtime/crypto/memory_cryptor.h"
+#include "oxu/runtime/metrics/metrics_registry.h"
+#include "oxu/runtime/object/factory.h"
+#include "oxu/serialization/dispatcher/serialization_dispatcher.h"
+#include "oxu/services/handle_monitor/handle_monitor.h"
+#include "oxu/services/metainfo/static_metainfo_provider.h"
+#include "oxu/services/root_locator/root_service_locator.h"
+#include "oxu/services/system_dispatcher/system_dispatcher.h"
+#include "oxu/threading/sync_objects/sync_primitives_factory.h"
+#include "oxu/threading/timer/timer_factory.h"
 
 namespace oxu {
 namespace {
@@ -29,7 +31,7 @@ constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, SerializationDispatcher},
     {FactoryStep::kEveryId, SystemDispatcher},
     {0x2839FB5E, Absent},  // proxies and stubs of the framework's own interfaces
-    {kRootServiceLocatorId, GetRootServiceLocatorFactory},
+    {CLSID_RootServiceLocator, GetRootServiceLocatorFactory},
     {FactoryStep::kEveryId, Absent},  // key-value storage
     {0x6BBEA5CA, Absent},             // persistent queue on SQLite
     {0x4C090AC5, Absent},             // file information extractor
@@ -62,23 +64,23 @@ constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, Absent},  // legacy proxies
     {0xB1E62722, Absent},             // legacy proxy factory
     {0x5999BFCD, Absent},             // legacy proxy factory
-    {0x7A9F68A5, kComponentFactory<CryptoProvider>},
-    {0xCD270E61, kFreeFactory<MemoryCryptor, IServiceLocator*>},
+    {CLSID_CryptoProvider, kComponentFactory<CryptoProvider>},
+    {CLSID_MemoryCryptor, kFreeFactory<MemoryCryptor, IServiceLocator*>},
 };
 
 constexpr CreateObjectClass kCreateObjectClasses[] = {
-    {0xA24DD4B6, CreateErrorReportMetaInfoProvider},
-    {0xE8A2813D, CreateEmptyInterfaceFactory},
+    {CLSID_ErrorReportMetaInfoProvider, CreateErrorReportMetaInfoProvider},
+    {CLSID_EmptyInterfaceFactory, CreateEmptyInterfaceFactory},
     {0xF40BE3DE, nullptr},  // orix objects cache
     {0xCA01541F, nullptr},  // rollback-information objects cache
-    {kTimerFactoryId, CreateTimerFactory},
-    {0x7E97CBD7, CreateSyncPrimitivesFactory},
-    {0xB685344B, CreateHandleMonitor},
-    {0x6DD4FC44, CreateMetricsRegistry},
-    {kMemoryCacheManagerFactoryId, CreateMemoryCacheManagerFactory},
-    {kBlockAllocatorsFactoryId, memory_cache::CreateAllocatorsFactory},
-    {0x313422C8, CreateFileIoFactory},
-    {0xA8B8B2F5, CreateTemporaryIoFactory},
+    {CLSID_TimerFactory, CreateTimerFactory},
+    {CLSID_SyncPrimitivesFactory, CreateSyncPrimitivesFactory},
+    {CLSID_HandleMonitor, CreateHandleMonitor},
+    {CLSID_MetricsRegistry, CreateMetricsRegistry},
+    {CLSID_MemoryCacheManagerFactory, CreateMemoryCacheManagerFactory},
+    {CLSID_BlockAllocatorsFactory, memory_cache::CreateAllocatorsFactory},
+    {CLSID_FileIoFactory, CreateFileIoFactory},
+    {CLSID_TemporaryIoFactory, CreateTemporaryIoFactory},
     {0x769225D4, nullptr},  // MIME messages
     {0xBCEB4377, nullptr},  // WLAN information
     {0x13F7059B, nullptr},  // HTTP authorization

@@ -3,9 +3,10 @@
 
 #include <span>
 
-#include <oxu/services.h>
+#include <oxu/runtime/class_id.h>
+#include <oxu/runtime/services.h>
 
-#include "oxu/object/factory.h"
+#include "oxu/runtime/object/factory.h"
 
 namespace oxu {
 
@@ -22,7 +23,7 @@ struct FactoryStep {
 using ObjectCreator = IObject* (*)(const ConstructionContext& context);
 
 struct CreateObjectClass {
-  clsid_t id;
+  DirectClass id;
   ObjectCreator creator;
 };
 

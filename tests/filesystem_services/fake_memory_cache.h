@@ -5,8 +5,8 @@
 #include <mutex>
 #include <vector>
 
-#include <oxu/implements.h>
-#include <oxu/memory_cache.h>
+#include <oxu/memory/memory_cache.h>
+#include <oxu/runtime/implements.h>
 
 class FakeMemoryCache
     : public oxu::Implements<oxu::IMemoryCacheManager, oxu::IPriorityMemoryCacheManager> {

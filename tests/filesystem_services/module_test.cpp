@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <oxu/file_io.h>
-#include <oxu/temporary_io.h>
+#include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/runtime/file_io.h>
 
-#include "../temporary_folder.h"
-#include "host/module.h"
-#include "host/service_locator.h"
+#include <oxu/host/module.h>
+#include "support/temporary_folder.h"
+#include "support/test_services.h"
 
 namespace oxu {
 namespace {
@@ -15,14 +15,14 @@ namespace {
 TEST(FilesystemServicesModule, MakesFilesAndTemporaryStorage) {
   const host::Module module(OXU_MODULE_PATH);
   const TemporaryFolder folder;
-  host::Services services;
+  TestServices services;
   services.environment->Set(u"TempIODirectory", folder.Name(""));
   ConstructionContext context;
   context.locator = services.locator.get();
   {
     ObjectPtr<IObject> object;
     ObjectPtr<IFileIoFactory> files;
-    ASSERT_EQ(module.CreateObject(0x313422C8, {}, object), sOk);
+    ASSERT_EQ(module.CreateObject(CLSID_FileIoFactory, {}, object), sOk);
     ASSERT_EQ(QueryInterface(object.get(), files), sOk);
     ObjectPtr<IIO> file;
     const auto create = [&](const char16_t* path, std::uint32_t attributes = 0) {
@@ -41,7 +41,7 @@ TEST(FilesystemServicesModule, MakesFilesAndTemporaryStorage) {
               std::filesystem::perms::owner_read);
 
     ObjectPtr<ITemporaryIoFactory> temporary;
-    ASSERT_EQ(module.CreateObject(0xA8B8B2F5, context, object), sOk);
+    ASSERT_EQ(module.CreateObject(CLSID_TemporaryIoFactory, context, object), sOk);
     ASSERT_EQ(QueryInterface(object.get(), temporary), sOk);
     ObjectPtr<IIO> storage;
     EXPECT_EQ(temporary->CreateTemporaryIo(storage.Ref()), sOk);

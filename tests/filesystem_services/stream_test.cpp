@@ -7,13 +7,13 @@
 
 #include <gtest/gtest.h>
 
-#include "../temporary_folder.h"
 #include "fake_memory_cache.h"
 #include "filesystem_services/cached_temporary_io.h"
 #include "filesystem_services/temporary_file_io.h"
-#include "oxu/io/buffer_io.h"
-#include "oxu/io/file_io.h"
-#include "platform/file.h"
+#include "oxu/runtime/io/buffer_io.h"
+#include "oxu/runtime/io/file_io.h"
+#include "platform/files/file.h"
+#include "support/temporary_folder.h"
 
 namespace oxu {
 namespace {

@@ -1,4 +1,4 @@
-#include <oxu/temporary_io.h>
+#include <oxu/filesystem_services/temporary_io.h>
 
 #include <sys/stat.h>
 
@@ -10,15 +10,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <oxu/file_io.h>
+#include <oxu/runtime/file_io.h>
 
-#include "../child_process.h"
-#include "../temporary_folder.h"
 #include "fake_memory_cache.h"
 #include "filesystem_services/temporary_file.h"
 #include "filesystem_services/temporary_io_factory.h"
-#include "host/service_locator.h"
-#include "oxu/census/live_objects.h"
+#include "oxu/runtime/process/live_objects.h"
+#include "support/child_process.h"
+#include "support/temporary_folder.h"
+#include "support/test_services.h"
 
 namespace oxu {
 namespace {
@@ -68,7 +68,7 @@ class TemporaryIoTest : public testing::Test {
   }
 
   TemporaryFolder folder_;
-  host::Services services_;
+  TestServices services_;
 };
 
 TEST_F(TemporaryIoTest, FileComesWithTheFirstWriteAndGoesWithTheStream) {

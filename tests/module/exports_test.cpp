@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "host/module.h"
-#include "host/service_locator.h"
+#include <oxu/host/module.h>
+#include "support/test_services.h"
 
 namespace oxu {
 namespace {
@@ -10,7 +10,7 @@ class ExportsTest : public testing::Test {
  protected:
   void TearDown() override { EXPECT_TRUE(module_.CanUnload()); }
 
-  host::Services services_;
+  TestServices services_;
   host::Module module_{OXU_MODULE_PATH};
 };
 

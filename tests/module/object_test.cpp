@@ -1,9 +1,9 @@
-#include "oxu/object/object.h"
+#include "oxu/runtime/object/object.h"
 
 #include <gtest/gtest.h>
 
-#include "host/service_locator.h"
-#include "oxu/object/factory.h"
+#include "oxu/runtime/object/factory.h"
+#include "support/test_services.h"
 
 namespace oxu {
 namespace {
@@ -35,7 +35,7 @@ class ObjectTest : public testing::Test {
     EXPECT_EQ(services_.allocator->balance(), 0);
   }
 
-  host::Services services_;
+  TestServices services_;
 };
 
 TEST_F(ObjectTest, AnswersEveryInterfaceOfItsListAndWhatTheyContinue) {
@@ -86,8 +86,7 @@ TEST_F(ObjectTest, NeedsAllocatorAndTracer) {
 TEST_F(ObjectTest, FactoryMakesObjectsAndAnswersForItself) {
   const ClassEntry classes[] = {{0x100, kComponentFactory<Greeter>}};
   ObjectPtr<IObjectFactory> factory;
-  EXPECT_EQ(DispatchClass(classes, services_.locator.get(), 0x101, factory.Ref()),
-            eNotImplemented);
+  EXPECT_EQ(DispatchClass(classes, services_.locator.get(), 0x101, factory.Ref()), eNotImplemented);
   EXPECT_FALSE(factory);
   ASSERT_EQ(DispatchClass(classes, services_.locator.get(), 0x100, factory.Ref()), sOk);
   EXPECT_EQ(ModuleObjectCounter.load(), 1);
@@ -104,7 +103,7 @@ TEST_F(ObjectTest, FactoryMakesObjectsAndAnswersForItself) {
 }
 
 TEST(ObjectPtrTest, AssigningItselfKeepsTheObject) {
-  host::Services services;
+  TestServices services;
   auto& allocator = services.allocator;
   allocator = *&allocator;
   EXPECT_EQ(allocator->AddRef(), 3u);

@@ -2,12 +2,12 @@
 
 #include <future>
 
-#include <oxu/handle_monitor.h>
-#include <oxu/registry_storage.h>
+#include <oxu/serialization/registry_storage.h>
+#include <oxu/services/handle_monitor.h>
 
-#include "../temporary_folder.h"
-#include "host/module.h"
-#include "host/service_locator.h"
+#include <oxu/host/module.h>
+#include "support/temporary_folder.h"
+#include "support/test_services.h"
 
 namespace oxu {
 namespace {
@@ -15,13 +15,13 @@ namespace {
 // All that a host does with the registry, through the three exports alone.
 TEST(RegistryTest, HostsFillWatchAndKeepTheRegistry) {
   const TemporaryFolder folder;
-  const host::Services services;
+  const TestServices services;
   const host::Module module(OXU_MODULE_PATH);
   {
     ObjectPtr<IRegistryStorageFactory> registry;
     ObjectPtr<IRegistryFile> file;
     ObjectPtr<IStorage> proxy;
-    ASSERT_EQ(module.Create(services.locator.get(), kRegistryStorageFactoryId, registry), sOk);
+    ASSERT_EQ(module.Create(services.locator.get(), CLSID_RegistryStorageFactory, registry), sOk);
     ASSERT_EQ(QueryInterface(registry.get(), file), sOk);
     const std::u16string settings = folder.Write(
         "settings.reg",
@@ -31,7 +31,7 @@ TEST(RegistryTest, HostsFillWatchAndKeepTheRegistry) {
 
     ObjectPtr<IObject> monitor;
     ObjectPtr<IRegistryChangeMonitor> changes;
-    ASSERT_EQ(module.CreateObject(kHandleMonitorId, {}, monitor), sOk);
+    ASSERT_EQ(module.CreateObject(CLSID_HandleMonitor, {}, monitor), sOk);
     ASSERT_EQ(QueryInterface(monitor.get(), changes), sOk);
     std::promise<std::uint32_t> port;
     const KeyWatch watch = changes->WatchKey(proxy.get(), false, kKeyChangeValues, [&] {

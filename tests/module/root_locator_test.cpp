@@ -1,13 +1,13 @@
-#include <oxu/root_locator.h>
+#include <oxu/services/root_locator.h>
 
 #include <gtest/gtest.h>
 
 #include <future>
 
-#include <oxu/implements.h>
-#include <oxu/timer.h>
+#include <oxu/runtime/implements.h>
+#include <oxu/threading/timer.h>
 
-#include "host/module.h"
+#include <oxu/host/module.h>
 
 namespace oxu {
 namespace {
@@ -29,7 +29,7 @@ TEST(RootLocatorModuleTest, HostsFindTheirServicesWithNothingButTheModule) {
   const host::Module module(OXU_MODULE_PATH);
   ObjectPtr<IServiceLocator> locator;
   ObjectPtr<IShutdown> end;
-  ASSERT_EQ(module.Create(nullptr, kRootServiceLocatorId, locator), sOk);
+  ASSERT_EQ(module.Create(nullptr, CLSID_RootServiceLocator, locator), sOk);
   ASSERT_EQ(QueryInterface(locator.get(), end), sOk);
 
   std::promise<void> rang;

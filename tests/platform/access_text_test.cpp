@@ -1,4 +1,4 @@
-#include "platform/access_text.h"
+#include "platform/files/access_text.h"
 
 #include <gtest/gtest.h>
 

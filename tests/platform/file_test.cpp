@@ -1,4 +1,4 @@
-#include "platform/file.h"
+#include "platform/files/file.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -11,10 +11,10 @@
 
 #include <gtest/gtest.h>
 
-#include "../temporary_folder.h"
-#include "platform/clock.h"
-#include "platform/directory.h"
-#include "platform/mapped_file.h"
+#include "platform/files/directory.h"
+#include "platform/files/mapped_file.h"
+#include "platform/process/clock.h"
+#include "support/temporary_folder.h"
 
 namespace oxu::platform {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/key_tree.h"
+#include "platform/key_tree/key_tree.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -10,8 +10,8 @@
 #include <thread>
 #include <vector>
 
-#include "../temporary_folder.h"
-#include "failing_memory.h"
+#include "support/failing_memory/failing_memory.h"
+#include "support/temporary_folder.h"
 
 namespace oxu::platform {
 namespace {

@@ -10,16 +10,16 @@
 
 #include <gtest/gtest.h>
 
-#include "../temporary_folder.h"
-#include "platform/call_stack.h"
-#include "platform/clock.h"
-#include "platform/file.h"
-#include "platform/identity.h"
-#include "platform/os_info.h"
-#include "platform/random.h"
-#include "platform/shared_library.h"
-#include "platform/thread.h"
-#include "platform/unrecoverable_error.h"
+#include "platform/errors/unrecoverable_error.h"
+#include "platform/files/file.h"
+#include "platform/memory/random.h"
+#include "platform/process/call_stack.h"
+#include "platform/process/clock.h"
+#include "platform/process/identity.h"
+#include "platform/process/os_info.h"
+#include "platform/process/shared_library.h"
+#include "platform/threads/thread.h"
+#include "support/temporary_folder.h"
 
 namespace oxu::platform {
 namespace {

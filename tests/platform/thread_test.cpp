@@ -1,4 +1,4 @@
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 
 #include <signal.h>
 #include <sys/wait.h>
@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/event.h"
+#include "platform/threads/event.h"
 
 namespace oxu::platform {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/waitable.h"
+#include "platform/threads/waitable.h"
 
 #include <unistd.h>
 
@@ -11,9 +11,9 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/event.h"
-#include "platform/semaphore.h"
-#include "platform/thread.h"
+#include "platform/threads/event.h"
+#include "platform/threads/semaphore.h"
+#include "platform/threads/thread.h"
 
 namespace oxu::platform {
 namespace {

@@ -1,0 +1,69 @@
+// A million empty tasks from eight threads, through the pool with priorities and through the one of
+// asio. The time ends when the last task has run.
+#include <utility>  // asio needs it and leaves it out
+
+#include <boost/asio/post.hpp>
+#include <boost/asio/thread_pool.hpp>
+
+#include <thread>
+#include <vector>
+
+#include <benchmark/benchmark.h>
+
+#include "oxu/threading/thread_pool/thread_manager.h"
+#include "oxu/threading/thread_pool/thread_pool1.h"
+#include "support/test_services.h"
+
+namespace {
+
+constexpr int kThreads = 8;
+constexpr int kTasks = 1'000'000;
+
+template <class Submit>
+void SubmitTasks(Submit submit) {
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([submit] {
+      for (int task = 0; task < kTasks / kThreads; ++task) submit();
+    });
+  }
+}
+
+struct EmptyTask : oxu::Implements<oxu::IRunnable> {
+  oxu::result_t Run(void*) override { return oxu::sOk; }
+};
+
+void TasksThroughThreadPool1(benchmark::State& state) {
+  oxu::TestServices services;
+  oxu::ObjectPtr<oxu::ThreadManager> manager;
+  oxu::Object<oxu::ThreadManager>::CreateInstance(services.locator.get(), manager);
+  const oxu::ThreadManagerSettings settings{.maximumThreads = 100, .idleTimeout = 60'000};
+  manager->Init(&settings);
+  services.locator->Set(oxu::ObjectPtr<oxu::IThreadManager>(manager));
+  {
+    oxu::ObjectPtr<oxu::ThreadPool1> pool;
+    oxu::Object<oxu::ThreadPool1>::CreateInstance(services.locator.get(), pool);
+    const oxu::ThreadPoolParams params{.MaximumThreads = kThreads};
+    pool->Init(&params, nullptr);
+    const auto task = oxu::MakeObject<EmptyTask>();
+    for (auto _ : state) {
+      SubmitTasks([&] { pool->AddTask(task.get(), 0); });
+      pool->WaitForAllTasks();
+    }
+  }
+  services.locator->Set(oxu::IThreadManager::Id, 0, nullptr);
+  state.SetItemsProcessed(state.iterations() * kTasks);
+}
+BENCHMARK(TasksThroughThreadPool1)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void TasksThroughAsio(benchmark::State& state) {
+  for (auto _ : state) {
+    boost::asio::thread_pool pool(kThreads);
+    SubmitTasks([&pool] { boost::asio::post(pool, [] {}); });
+    pool.join();
+  }
+  state.SetItemsProcessed(state.iterations() * kTasks);
+}
+BENCHMARK(TasksThroughAsio)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace

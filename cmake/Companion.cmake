@@ -1,0 +1,14 @@
+# A library beside the module that has no code and merely depends on libraries of the system. The
+# module binds their functions through it by name, and so shares one instance with the process.
+#
+#   oxu_companion(dblite LIBRARIES sqlite3)      makes dblite.so
+function(oxu_companion name)
+  cmake_parse_arguments(COMPANION "" "" "LIBRARIES" ${ARGN})
+  file(CONFIGURE OUTPUT ${name}.c CONTENT "")
+  add_library(${name} MODULE ${CMAKE_CURRENT_BINARY_DIR}/${name}.c)
+  target_link_options(${name} PRIVATE LINKER:--no-as-needed)
+  target_link_libraries(${name} PRIVATE ${COMPANION_LIBRARIES})
+  set_target_properties(${name} PROPERTIES
+    PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/src/module)
+  install(TARGETS ${name} DESTINATION ${OXU_MODULE_FOLDER})
+endfunction()

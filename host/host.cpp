@@ -1,0 +1,104 @@
+#include <oxu/host/host.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <system_error>
+
+#include <oxu/services/root_locator.h>
+#include <oxu/tracing/trace_channel.h>
+
+namespace oxu::host {
+namespace {
+
+class HeapAllocator : public Implements<IAllocator> {
+ public:
+  void* Alloc(std::size_t size) override { return std::malloc(size); }
+  void* Realloc(void* block, std::size_t size) override { return std::realloc(block, size); }
+  void Free(void* block) override { std::free(block); }
+};
+
+}  // namespace
+
+Host::DataFolder::DataFolder(const std::filesystem::path& path) : temporary_(path.empty()) {
+  if (!temporary_) {
+    path_ = std::filesystem::absolute(path);
+    std::filesystem::create_directories(path_);
+    return;
+  }
+  std::string name = std::filesystem::temp_directory_path() / "oxu-XXXXXX";
+  if (!mkdtemp(name.data())) throw std::system_error(errno, std::generic_category(), name);
+  path_ = name;
+}
+
+Host::DataFolder::~DataFolder() {
+  std::error_code ignored;
+  if (temporary_) std::filesystem::remove_all(path_, ignored);
+}
+
+Host::Host(const HostOptions& options)
+    : module_(options.module_path.c_str()), data_folder_(options.data_folder) {
+  MakeRootLocator(options);
+  try {
+    AddServices(options);
+  } catch (...) {
+    Shutdown();
+    throw;
+  }
+}
+
+Host::~Host() { Shutdown(); }
+
+void Host::MakeRootLocator(const HostOptions& options) {
+  ObjectPtr<ServiceLocator> parent;
+  if (options.allocator || options.tracer) {
+    ObjectPtr<ITracer> tracer = options.tracer;
+    if (!tracer) ThrowIfFailed(module_.Create(nullptr, CLSID_Tracer, tracer));
+    parent = MakeObject<ServiceLocator>();
+    parent->Set(tracer);
+    parent->Set<IAllocator>(options.allocator ? options.allocator : MakeObject<HeapAllocator>());
+  }
+  ThrowIfFailed(module_.Create(parent.get(), CLSID_RootServiceLocator, locator_));
+}
+
+void Host::AddServices(const HostOptions& options) {
+  environment_->Set(u"Data", data_folder().u16string());
+  environment_->Set(u"DataFolder", data_folder().u16string());
+  environment_->Set(u"Report", (data_folder() / "report").u16string());
+  environment_->Set(u"BaseFolder", options.module_path.parent_path().u16string());
+  environment_->Set(u"TempIODirectory", std::filesystem::temp_directory_path().u16string());
+  environment_->Set(u"Localization", u"en");
+  SetDefaultFlags(*flags_);
+  Provide<IEnvironment>(environment_);
+  Provide<IFeatureFlags>(flags_);
+
+  const auto providers = Get<IServiceProviderRegistry>();
+  ThrowIfFailed(providers->RegisterProvider(own_services_.get()));
+  ThrowIfFailed(providers->RegisterProvider(default_services_.get()));
+}
+
+void Host::Shutdown() {
+  own_services_->Clear();
+  default_services_->Close();
+  QueryInterfaceOrThrow<IShutdown>(locator_.get())->Shutdown();
+}
+
+void Host::Trace(std::uint32_t level, std::string_view text) const {
+  const auto tracer = Get<ITracer>();
+  const auto size = static_cast<std::uint32_t>(text.size());
+  TraceBuffer line;
+  if (tracer->GetBuffer(level, &line, size) != sOk) return;
+  text.copy(line.buffer, size);
+  tracer->Commit(line.buffer, size);
+}
+
+void Host::TraceToConsole(std::uint32_t level) const {
+  const auto console = Make<ITraceChannel>(CLSID_ConsoleChannel);
+  const auto format = Make<IFormattingChannel>(CLSID_FormattingChannel);
+  ThrowIfFailed(QueryInterfaceOrThrow<ITraceChannelLevel>(console.get())->SetLevel(level));
+  ThrowIfFailed(format->SetNext(console.get()));
+  const auto first = QueryInterfaceOrThrow<ITraceChannel>(format.get());
+  ThrowIfFailed(
+      QueryInterfaceOrThrow<ITraceSinkHolder>(Get<ITracer>().get())->SetSink(first.get()));
+}
+
+}  // namespace oxu::host

@@ -1,0 +1,104 @@
+// A host, ready to use: the loaded module, its root locator, and the services that its components
+// expect.
+//
+//   oxu::host::Host host;
+//   auto timer = host.Get<oxu::ITimer>();                            // a service that is there
+//   auto files = host.Make<oxu::IFileIoFactory>(CLSID_FileIoFactory);  // a new object of any class
+//
+// Failures are raised as oxu::exception, which tells the result code. Objects should be released
+// before their Host ends. All operations may be called on any thread.
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+#include <oxu/host/default_services.h>
+#include <oxu/host/environment.h>
+#include <oxu/host/feature_flags.h>
+#include <oxu/host/module.h>
+#include <oxu/host/service_locator.h>
+#include <oxu/runtime/class_id.h>
+#include <oxu/runtime/get_interface.h>
+#include <oxu/runtime/tracer.h>
+
+namespace oxu::host {
+
+struct HostOptions {
+  std::filesystem::path module_path = OXU_MODULE_PATH;
+  // "%Data%": where databases, caches and keys outlive the process; it is made when it is missing.
+  // Empty: a temporary folder, which is removed with the Host.
+  std::filesystem::path data_folder = {};
+  // Both optional. The module's own tracer writes nowhere until it is given a channel.
+  ObjectPtr<IAllocator> allocator = {};
+  ObjectPtr<ITracer> tracer = {};
+};
+
+class Host {
+ public:
+  explicit Host(const HostOptions& options = {});
+  Host(const Host&) = delete;
+  Host& operator=(const Host&) = delete;
+  // Ends the services, the latest first, and waits for their threads.
+  ~Host();
+
+  // A new object of any class, as the interface T.
+  template <class T, class Class>
+  ObjectPtr<T> Make(Class id) const {
+    ObjectPtr<T> object;
+    ThrowIfFailed(module_.Create(locator(), id, object));
+    return object;
+  }
+
+  // A service: the framework's, the host's own, or else the kit's, which is made on first use (see
+  // wiring.cpp).
+  template <class T>
+  ObjectPtr<T> Get(std::uint32_t key = 0) const {
+    return GetInterfaceOrThrow<T>(locator(), key, SourcePosition::Here());
+  }
+
+  // Adds a service, or replaces one of the kit for all who look for it from now on.
+  template <class T>
+  void Provide(const ObjectPtr<T>& service, std::uint32_t key = 0) {
+    own_services_->Set(service, key);
+  }
+  // Components find no such service of the kit from now on.
+  void Withhold(iid_t id) { default_services_->Withhold(id); }
+
+  // One line for the trace, if its level is wanted.
+  void Trace(std::uint32_t level, std::string_view text) const;
+  // Lines up to `level` go to the console. For the module's own tracer.
+  void TraceToConsole(std::uint32_t level) const;
+
+  // Knows "Data", "DataFolder", "BaseFolder", "TempIODirectory", "Report" and "Localization".
+  Environment& environment() const { return *environment_; }
+  FeatureFlags& flags() const { return *flags_; }
+  IServiceLocator* locator() const { return locator_.get(); }
+  const Module& module() const { return module_; }
+  const std::filesystem::path& data_folder() const { return data_folder_.path(); }
+
+ private:
+  class DataFolder {
+   public:
+    explicit DataFolder(const std::filesystem::path& path);
+    ~DataFolder();
+    const std::filesystem::path& path() const { return path_; }
+
+   private:
+    const bool temporary_;
+    std::filesystem::path path_;
+  };
+
+  void MakeRootLocator(const HostOptions& options);
+  void AddServices(const HostOptions& options);
+  void Shutdown();
+
+  const Module module_;
+  const DataFolder data_folder_;
+  const ObjectPtr<Environment> environment_ = MakeObject<Environment>();
+  const ObjectPtr<FeatureFlags> flags_ = MakeObject<FeatureFlags>();
+  const ObjectPtr<ServiceLocator> own_services_ = MakeObject<ServiceLocator>();
+  const ObjectPtr<DefaultServices> default_services_ = MakeObject<DefaultServices>(*this);
+  ObjectPtr<IServiceLocator> locator_;
+};
+
+}  // namespace oxu::host

@@ -1,0 +1,37 @@
+// Which services the kit supplies, and how each is made. The order of the rows means nothing.
+#include <oxu/host/host.h>
+#include <oxu/memory/memory_cache.h>
+#include <oxu/runtime/crypto.h>
+#include <oxu/serialization/json_storage.h>
+#include <oxu/serialization/storage_serializer.h>
+
+namespace oxu::host {
+namespace {
+
+// A service that is ready as its class makes it.
+template <auto kClass>
+ObjectPtr<IObject> Plain(const Host& host) {
+  return host.Make<IObject>(kClass);
+}
+
+ObjectPtr<IObject> MemoryCache(const Host& host) {
+  const auto limits = host.Make<IMemoryCacheLimits>(CLSID_MemoryCacheManager);
+  constexpr MemoryCacheLimits kLimits{.low = 4 << 20, .high = 32 << 20, .maximum_age = 600'000'000};
+  ThrowIfFailed(limits->SetLimits(&kLimits));
+  return limits;
+}
+
+constexpr DefaultService kServices[] = {
+    {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},
+    {{IMemoryCacheManager::Id}, MemoryCache},
+    {{IMemoryCryptor::Id}, Plain<CLSID_MemoryCryptor>},
+    {{IStorageSerializer2::Id}, Plain<CLSID_StorageSerializer>},
+};
+
+}  // namespace
+
+std::span<const DefaultService> DefaultServiceTable() { return kServices; }
+
+void SetDefaultFlags(FeatureFlags&) {}
+
+}  // namespace oxu::host

@@ -1,7 +1,0 @@
-#include "oxu/library/product_version.h"
-
-namespace oxu {
-
-string_t GetThisModuleProductVersion() { return OXU_PRODUCT_VERSION; }
-
-}  // namespace oxu

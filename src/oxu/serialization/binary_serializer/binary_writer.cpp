@@ -1,0 +1,152 @@
+#include "oxu/serialization/binary_serializer/binary_writer.h"
+
+#include <bit>
+#include <type_traits>
+
+#include <oxu/runtime/text/text_convert.h>
+#include <oxu/serialization/field_codec.h>
+
+#include "oxu/serialization/type_programs/value_writer.h"
+#include "oxu/serialization/walker/scratch_memory.h"
+
+namespace oxu {
+
+result_t BinaryWriter::Write(const void* record, const StructureDescriptor& descriptor) {
+  const result_t result = WriteHeader();
+  return Failed(result) ? result : StoreObject(record, descriptor);
+}
+
+result_t BinaryWriter::WriteHeader() {
+  if (flags_ & eBinaryNoHeader) return sOk;
+  if (flags_ & eBinaryStreamFormat) {
+    const std::uint32_t header[] = {0x6D727473, 2, ~flags_ & 3};  // "strm"
+    return output_.Write(header, sizeof(header));
+  }
+  const std::uint16_t header[] = {1, static_cast<std::uint16_t>(flags_)};
+  return output_.Write(header, sizeof(header));
+}
+
+result_t BinaryWriter::StoreValue(const FieldLayer& field, const variant_t& value) {
+  result_t result = sOk;
+  value.Visit([&]<class T>(const T& typed) {
+    if constexpr (std::is_same_v<T, string_t> || std::is_same_v<T, wstring_t>) {
+      result = StoreText(field, typed);
+    } else if constexpr (HoldsText<T, std::uint8_t>) {
+      result = WriteBytes(typed.data(), typed.size(), !field.is_transformed);
+    } else if constexpr (std::is_same_v<T, datetime_t>) {
+      result = output_.WriteNumber(typed.ticks);
+    } else if constexpr (std::is_same_v<T, double>) {
+      result = output_.WriteNumber(std::bit_cast<std::uint64_t>(typed));
+    } else if constexpr (std::is_integral_v<T> && sizeof(T) <= 2) {
+      result = output_.WriteFixed(typed);
+    } else if constexpr (std::is_integral_v<T>) {
+      result = output_.WriteNumber(std::make_unsigned_t<T>(typed));
+    }
+  });
+  return result;
+}
+
+result_t BinaryWriter::StoreText(const FieldLayer&, string_view_t text) {
+  if (!(flags_ & eBinaryStreamFormat) || text.empty()) {
+    return WriteBytes(text.data(), text.size(), true);
+  }
+  result_t result = output_.WriteNumber(text.size() + 1);
+  if (Succeeded(result)) result = output_.WriteRun(text.data(), text.size(), true);
+  return Failed(result) ? result : output_.WriteFixed('\0');
+}
+
+// The length counts units in both forms. In streams the text itself is UTF-8.
+result_t BinaryWriter::StoreText(const FieldLayer&, wstring_view_t text) {
+  if (!(flags_ & eBinaryStreamFormat) || text.empty()) {
+    const result_t result = output_.WriteNumber(text.size());
+    return Failed(result) ? result : WriteUnits(text);
+  }
+  string_t narrow;
+  result_t result =
+      text::ConvertEx<text::Utf16CharConverter, text::Utf8CharConverter>(text, narrow);
+  if (Succeeded(result)) result = output_.WriteNumber((text.size() + 1) * 2);
+  return Failed(result) ? result : output_.Write(narrow.c_str(), narrow.size() + 1);
+}
+
+// Each unit is a varint of its own.
+result_t BinaryWriter::WriteUnits(wstring_view_t text) {
+  std::uint8_t staged[256];
+  std::size_t size = 0;
+  for (const char16_t unit : text) {
+    if (size > sizeof(staged) - 3) {
+      if (const result_t result = output_.Write(staged, size); Failed(result)) return result;
+      size = 0;
+    }
+    const std::size_t unit_size = VarintSize(unit);
+    WriteVarint(unit, unit_size, staged + size);
+    size += unit_size;
+  }
+  return output_.Write(staged, size);
+}
+
+result_t BinaryWriter::WriteBytes(const void* bytes, std::size_t size, bool lasts) {
+  const result_t result = output_.WriteNumber(size);
+  return Failed(result) ? result : output_.WriteRun(bytes, size, lasts);
+}
+
+result_t BinaryWriter::StoreFloat(const FieldLayer&, float value) {
+  return output_.WriteNumber(std::bit_cast<std::uint32_t>(value));
+}
+
+result_t BinaryWriter::StoreAnyValue(const FieldLayer&, const types::any_t& value) {
+  return ValueWriter(output_, serializer().tracer()).Write(value.node(), value.data());
+}
+
+result_t BinaryWriter::StoreRecord(const FieldLayer&, const void* record,
+                                   const StructureDescriptor* descriptor, RecordForm form) {
+  if (form == RecordForm::kReference) {
+    result_t result = output_.WriteFixed(record != nullptr);
+    if (Failed(result) || !record) return result;
+    result = output_.WriteNumber(descriptor->serid);
+    if (Failed(result)) return result;
+  }
+  return StoreFields(*descriptor, record, RecordLevel::kNested);
+}
+
+result_t BinaryWriter::StoreFields(const StructureDescriptor& descriptor, const void* record,
+                                   RecordLevel level) {
+  if (!HasRecordEnd(flags_, level)) return RecordWriter::StoreFields(descriptor, record, level);
+  BinaryOutput::Gap gap;
+  result_t result = output_.WriteGap(&gap);
+  if (Failed(result)) return result;
+  const std::uint64_t begin = output_.position();
+  result = RecordWriter::StoreFields(descriptor, record, level);
+  if (Failed(result)) return result;
+  const std::uint64_t end = output_.position();
+  const std::uint64_t stored = flags_ & eBinaryAbsoluteRecordEnds ? end : end - begin;
+  if (stored > 0xFFFFFFFF) return eInvalidSize;
+  output_.Fill(gap, static_cast<std::uint32_t>(stored));
+  return result;
+}
+
+result_t BinaryWriter::StoreVector(const FieldLayer& field, const void* vector) {
+  std::uint32_t count = 0;
+  result_t result = field.elements->Size(vector, &count);
+  if (Succeeded(result)) result = output_.WriteNumber(count);
+  if (Failed(result)) return result;
+  const FieldLayer element = field.Element();
+  return StoreElements(field, vector,
+                       [&](const void* value) { return StoreElement(element, value); });
+}
+
+result_t BinaryWriter::StoreCustomField(const FieldLayer& field, const void* value) {
+  ScratchMemory memory;
+  vector_t<std::uint8_t> bytes{Allocator(&memory)};
+  const IExtendedFieldCodec* const extended = field.extended_codec();
+  const result_t result =
+      extended ? extended->StoreBinary(serializer().GetServiceLocator(), value, &bytes)
+               : field.codec->StoreBinary(value, &bytes);
+  return Failed(result) ? result : output_.Write(bytes.data(), bytes.size());
+}
+
+void BinaryWriter::OnFieldError(const StructureDescriptor& descriptor, const FieldEntry& field,
+                                result_t result) {
+  errors_.Add(result, output_.position(), descriptor, field, index());
+}
+
+}  // namespace oxu

@@ -1,0 +1,179 @@
+#include "oxu/serialization/storage_serializer/serializable_data_storage.h"
+
+#include <utility>
+
+#include <oxu/runtime/text/text_convert.h>
+
+#include "oxu/serialization/storage/index_name.h"
+#include "oxu/serialization/storage/node_key.h"
+#include "oxu/serialization/walker/serializer_base.h"
+
+namespace oxu {
+namespace {
+
+bool Has(IStorage& node, const string_t& name) {
+  ObjectPtr<IStorage> child;
+  return Succeeded(node.GetNode(name.c_str(), child.Ref()));
+}
+
+// A long number would make a list of a JSON node, whose elements change their names when others go.
+// With this in front it has the name that XML storages give it anyway.
+constexpr string_view_t kNumberPrefix = "item_";
+
+bool IsLongNumber(string_view_t name) { return name.size() >= 4 && IsIndexName(name); }
+
+// Leaves nothing behind when the record can't be stored.
+result_t Add(IStorage& node, const string_t& name, IStorageSerializer& serializer,
+             const AnyRecordPointer& value) {
+  ObjectPtr<IStorage> child;
+  result_t result = node.AddNode(name.c_str(), child.Ref());
+  if (Failed(result)) return result;
+  if (!Has(node, name)) {  // in JSON a value of that name may hide it
+    const variant_t nothing{};
+    node.SetValue(name.c_str(), &nothing, nullptr);
+  }
+  result = serializer.Serialize(value, child.get());
+  if (Failed(result)) node.RemoveNode(name.c_str());
+  return result;
+}
+
+}  // namespace
+
+SerializableDataStorage::SerializableDataStorage(IServiceLocator* locator,
+                                                 ObjectPtr<IStorageSerializer> serializer,
+                                                 ObjectPtr<IStorage> node)
+    : ObjectBase(locator), serializer_(std::move(serializer)), node_(std::move(node)) {}
+
+template <class Operation>
+result_t SerializableDataStorage::Run(Operation operation) {
+  return Guarded(tracer(), "Serializable data storage:", [&] {
+    const std::lock_guard lock(mutex_);
+    return operation(*node_, *serializer_);
+  });
+}
+
+template <class Operation>
+result_t SerializableDataStorage::RunWithName(const wstring_t& key, Operation operation) {
+  return Run([&](IStorage& node, IStorageSerializer& serializer) {
+    string_t name;
+    const result_t result =
+        text::ConvertEx<text::Utf16CharConverter, text::Utf8CharConverter>(key, name);
+    if (IsLongNumber(name) && !Has(node, name)) name.insert(0, kNumberPrefix);
+    return Failed(result) ? result : operation(node, serializer, name);
+  });
+}
+
+result_t SerializableDataStorage::Load(const wstring_t& key, anyptr_t* value) {
+  return RunWithName(key,
+                     [&](IStorage& node, IStorageSerializer& serializer, const string_t& name) {
+                       ObjectPtr<IStorage> child;
+                       const result_t result = node.GetNode(name.c_str(), child.Ref());
+                       return Failed(result) ? result : serializer.Deserialize(value, child.get());
+                     });
+}
+
+result_t SerializableDataStorage::Save(const wstring_t& key, const AnyRecordPointer& value) {
+  return RunWithName(key,
+                     [&](IStorage& node, IStorageSerializer& serializer, const string_t& name) {
+                       if (Has(node, name)) {
+                         // The old record only goes when the new one is known to fit into this
+                         // storage.
+                         string_t trial = name;
+                         do trial += "_new";
+                         while (Has(node, trial));
+                         result_t result = Add(node, trial, serializer, value);
+                         if (Succeeded(result)) result = node.RemoveNode(trial.c_str());
+                         if (Succeeded(result)) result = node.RemoveNode(name.c_str());
+                         if (Failed(result)) return result;
+                       }
+                       return Add(node, name, serializer, value);
+                     });
+}
+
+result_t SerializableDataStorage::Remove(const wstring_t& key) {
+  return RunWithName(key, [](IStorage& node, IStorageSerializer&, const string_t& name) {
+    return node.RemoveNode(name.c_str());
+  });
+}
+
+result_t SerializableDataStorage::Contains(const wstring_t& key) {
+  return RunWithName(key, [](IStorage& node, IStorageSerializer&, const string_t& name) {
+    ObjectPtr<IStorage> child;
+    const result_t result = node.GetNode(name.c_str(), child.Ref());
+    return IsAbsent(result) ? sFalse : result;
+  });
+}
+
+result_t SerializableDataStorage::CreateEnumerator(ISerializableDataEnumerator** out) {
+  if (!out) return eInvalidArgument;
+  ObjectPtr<SerializableDataEnumerator> enumerator;
+  const result_t result =
+      Object<SerializableDataEnumerator>::CreateInstance(GetServiceLocator(), enumerator, this);
+  if (Succeeded(result)) *out = enumerator.relinquish();
+  return result;
+}
+
+result_t SerializableDataStorage::Clear() {
+  return Run([](IStorage& node, IStorageSerializer&) {
+    std::uint32_t count = 0;
+    result_t result = node.GetNodesCount(&count);
+    string_t name;
+    for (; Succeeded(result) && count > 0; --count) {
+      result = ReadNodeName(node, 0, &name);
+      if (Succeeded(result)) result = node.RemoveNode(name.c_str());
+    }
+    return result;
+  });
+}
+
+result_t SerializableDataEnumerator::Reset() {
+  return storage_->Run([&](IStorage&, IStorageSerializer&) {
+    passed_ = 0;
+    return sOk;
+  });
+}
+
+result_t SerializableDataEnumerator::MoveNext() {
+  return storage_->Run([&](IStorage& node, IStorageSerializer&) {
+    std::uint32_t count = 0;
+    ++passed_;
+    if (Failed(node.GetNodesCount(&count))) return eUnspecified;
+    return passed_ <= count ? sOk : sFalse;
+  });
+}
+
+result_t SerializableDataEnumerator::GetKey(wstring_t* key) {
+  return storage_->Run([&](IStorage& node, IStorageSerializer&) {
+    string_t name;
+    if (passed_ == 0 || Failed(ReadNodeName(node, passed_ - 1, &name))) return eOutOfRange;
+    const string_view_t view = name;
+    const bool has_prefix =
+        view.starts_with(kNumberPrefix) && IsLongNumber(view.substr(kNumberPrefix.size()));
+    *key = ToKey(node, has_prefix ? string_t(view.substr(kNumberPrefix.size())) : name);
+    return sOk;
+  });
+}
+
+result_t SerializableDataEnumerator::GetCurrent(wstring_t* key, anyptr_t* value) {
+  return storage_->Run([&](IStorage& node, IStorageSerializer& serializer) {
+    ObjectPtr<IStorage> child;
+    if (passed_ == 0 || Failed(node.GetNode(passed_ - 1, child.Ref()))) return eOutOfRange;
+    const result_t result = GetKey(key);
+    return Failed(result) ? result : serializer.Deserialize(value, child.get());
+  });
+}
+
+result_t SerializableDataStorageFactory::CreateSerializableDataStorage(
+    IStorage* node, ISerializableDataStorage** out) {
+  if (!node || !out) return eInvalidArgument;
+  ObjectPtr<IStorageSerializer> serializer;
+  result_t result = GetInterface(GetServiceLocator(), serializer, CLSID_StorageSerializer);
+  if (Failed(result)) return result;
+  ObjectPtr<SerializableDataStorage> storage;
+  result = Object<SerializableDataStorage>::CreateInstance(
+      GetServiceLocator(), storage, std::move(serializer), ObjectPtr<IStorage>(node));
+  if (Succeeded(result)) *out = storage.relinquish();
+  return result;
+}
+
+}  // namespace oxu

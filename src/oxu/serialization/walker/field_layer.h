@@ -1,0 +1,177 @@
+// A field while the walk over a record takes off its layers: the pointer to the value, the optional
+// around it, the vector. The descriptor itself is never changed.
+#pragma once
+
+#include <cstdint>
+
+#include <oxu/runtime/value/any.h>
+#include <oxu/runtime/value/descriptor.h>
+#include <oxu/runtime/value/variant.h>
+#include <oxu/runtime/value/vector.h>
+#include <oxu/serialization/field_codec.h>
+
+namespace oxu {
+
+// What a field of the kind RecordReference holds.
+struct RecordHolder {
+  void* object = nullptr;
+  serid_t serid = 0;
+  IAllocator* allocator = nullptr;  // with a reference; null when the record is someone else's
+};
+
+// How a record is stored.
+enum class RecordForm {
+  kInPlace,    // it is always there, and its type is that of the field
+  kReference,  // it may be absent, and is stored with its type
+};
+
+// Whose fields are stored or restored.
+enum class RecordLevel {
+  kObject,  // of a record that is stored with its serid in front of it
+  kInline,  // of one whose fields are stored as if they were the outer record's
+  kNested,  // for codecs that store their nested records in another way
+};
+
+// Basic types above this one have no variant of their own.
+inline constexpr std::uint32_t kLastVariantType = 65;
+
+// The tag of the variant that can hold a value of a basic type; 0 when there is none.
+constexpr std::uint32_t VariantTagOf(std::uint32_t type) {
+  // clang-format off
+  constexpr std::uint8_t kTags[] = {
+      0,  0, 7, 8, 9, 10, 2, 3, 8, 0,  0,  9, 0, 5, 9,  3, 0, 4, 5, 6,  // 0 to 19
+      9,  9, 9, 9, 9, 9,  9, 9, 9, 9,  10, 0, 11, 14, 0, 0, 0, 0, 2, 12,  // 20 to 39
+      0,  16, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0, 0, 5, 5,  0, 0, 0, 0, 0,  // 40 to 59
+      9,  9, 9, 9, 15, 14};
+  // clang-format on
+  if (type == 42) return types::kVariantByteVector;
+  return type <= kLastVariantType ? kTags[type] : 0;
+}
+
+struct FieldLayer {
+  // A value that is no field of the record.
+  explicit FieldLayer(const char* name) : name(name) {}
+
+  explicit FieldLayer(const FieldEntry& entry)
+      : name(entry.name),
+        type(entry.type),
+        flags(entry.flags),
+        size(entry.size),
+        elements(entry.elements()),
+        codec(entry.codec),
+        entry(&entry) {
+    if (entry.extension()) Extend(*entry.extension());
+  }
+
+  bool Has(std::uint32_t any_of) const { return (flags & any_of) != 0; }
+  ValueKind kind() const { return static_cast<ValueKind>((flags & kFieldKindMask) >> 16); }
+
+  // Anything that stands between the field and its value.
+  bool HasLayers() const {
+    return HasElements() || Has(kFieldWholeByPointer | kFieldIsEnabledValue | kFieldIsOptional |
+                                kFieldByPointer | kFieldIsSpecificData);
+  }
+  // Bytes are stored as one value, not as elements.
+  bool HasElements() const { return Has(kFieldIsVector | kFieldIsArray) && type != kTypeInt8; }
+  bool IsByteVector() const { return Has(kFieldIsVector) && type == kTypeInt8; }
+  bool IsByteArray() const { return Has(kFieldIsArray) && type == kTypeInt8; }
+
+  // The tag of the variant through which a basic value is handed to the medium; 0 when the type has
+  // no such form.
+  std::uint32_t variant_tag() const {
+    return IsByteVector() ? types::kVariantByteVector : VariantTagOf(type);
+  }
+
+  // The codec, if it is one that uses services and tells how much it read.
+  const IExtendedFieldCodec* extended_codec() const {
+    if (!codec || !Has(kFieldHasCodec)) return nullptr;
+    const auto* const extended = static_cast<const IExtendedFieldCodec*>(codec);
+    return extended->GetKind() >= 2 ? extended : nullptr;
+  }
+
+  // The transformator that storages are given with the value; null when there is none.
+  IValueTransformator* transformator() const { return entry ? entry->transformator : nullptr; }
+
+  // The name under which versions before this one stored the record in a variant, or null.
+  const char* former_name() const {
+    return type == kTypeVariant && kind() == ValueKind::AnyRecord ? "value" : nullptr;
+  }
+
+  // What a transformator made of the value.
+  FieldLayer AsTransformed() const {
+    FieldLayer layer = *this;
+    layer.type = kTypeInt8;
+    layer.flags = kFieldIsVector;
+    layer.codec = nullptr;
+    layer.is_transformed = true;
+    return layer;
+  }
+  FieldLayer As(ValueKind kind) const {
+    FieldLayer layer = Without(kFieldKindMask);
+    layer.flags |= FlagsOf(kind);
+    return layer;
+  }
+  FieldLayer Without(std::uint32_t removed) const {
+    FieldLayer layer = *this;
+    layer.flags &= ~removed;
+    return layer;
+  }
+  // A value that is stored beside the field's own and says something about it.
+  FieldLayer Companion(const char* text) const {
+    FieldLayer layer(name);
+    layer.suffix = text;
+    layer.type = type;
+    return layer;
+  }
+  // The value in front of the bool that an enabled or optional value ends with.
+  FieldLayer EnabledValue() const {
+    FieldLayer layer = Without(kFieldIsEnabledValue);
+    layer.size = value_size();
+    return layer;
+  }
+  FieldLayer OptionalValue() const {
+    FieldLayer layer = Without(kFieldIsOptional);
+    layer.size = value_size();
+    if (extension && extension->contained()) layer.Extend(*extension->contained());
+    return layer;
+  }
+  // An element of the vector or array.
+  FieldLayer Element(const char* element_name = "") const {
+    FieldLayer layer = Without(kFieldIsVector | kFieldIsArray);
+    layer.name = element_name;
+    layer.codec = nullptr;
+    layer.elements = nullptr;
+    elements->ElementSize(&layer.size);
+    if (type == kTypeFixedString) layer.size -= sizeof(char);  // its room without the count
+    if (type == kTypeFixedWideString) layer.size -= sizeof(char16_t);
+    if (Failed(elements->ElementDescriptor(&layer.record))) layer.record = nullptr;
+    return layer;
+  }
+
+  // Of an optional or enabled value, without the flag behind it.
+  std::uint32_t value_size() const {
+    return extension && extension->value_size != 0 ? extension->value_size : size - 1;
+  }
+
+  const char* name;
+  const char* suffix = "";  // behind the name
+  std::uint32_t type = 0;
+  std::uint32_t flags = 0;
+  std::uint32_t size = 0;
+  bool is_transformed = false;  // the value lives only until the call returns
+  const IVectorAccess* elements = nullptr;
+  const IFieldCodec* codec = nullptr;
+  const FieldExtension* extension = nullptr;
+  const StructureDescriptor* record = nullptr;  // of a nested record, when the field knows it
+  const FieldEntry* entry = nullptr;
+
+ private:
+  void Extend(const FieldExtension& more) {
+    extension = &more;
+    flags = more.flags;
+    if (more.elements()) elements = more.elements();
+    if (more.record) record = *more.record;
+  }
+};
+
+}  // namespace oxu

@@ -1,0 +1,312 @@
+#include "oxu/serialization/xml_storage/xml_reader.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <tinyxml.h>
+
+#include <oxu/runtime/text/text_convert.h>
+
+#include "oxu/serialization/storage/name_index.h"
+#include "oxu/serialization/xml_storage/byte_char_converter.h"
+
+namespace oxu {
+namespace {
+
+struct SyntaxError {
+  int id;                             // TinyXML's
+  const char* at;                     // where in the text
+  const char* description = nullptr;  // null for TinyXML's own
+};
+
+std::uint32_t KindOf(int error_id) {
+  switch (error_id) {
+    case TiXmlBase::TIXML_ERROR_PARSING_DECLARATION:
+      return kXmlBadDeclaration;
+    case TiXmlBase::TIXML_ERROR_PARSING_ELEMENT:
+      return kXmlBadElement;
+    case TiXmlBase::TIXML_ERROR_FAILED_TO_READ_ELEMENT_NAME:
+      return kXmlBadElementName;
+    case TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE:
+      return kXmlBadElementValue;
+    case TiXmlBase::TIXML_ERROR_READING_ATTRIBUTES:
+      return kXmlBadAttribute;
+    case TiXmlBase::TIXML_ERROR_PARSING_EMPTY:
+      return kXmlBadEmptyTag;
+    case TiXmlBase::TIXML_ERROR_READING_END_TAG:
+      return kXmlBadEndTag;
+    case TiXmlBase::TIXML_ERROR_PARSING_COMMENT:
+      return kXmlBadComment;
+    case TiXmlBase::TIXML_ERROR_PARSING_CDATA:
+      return kXmlBadCdata;
+    case TiXmlBase::TIXML_ERROR_DOCUMENT_EMPTY:
+      return kXmlEmptyDocument;
+    default:
+      return kXmlError;
+  }
+}
+
+bool IsBlank(char ch) { return ch == ' ' || (ch >= '\t' && ch <= '\r'); }
+
+bool IsLetter(char ch) {
+  return (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z') || static_cast<signed char>(ch) < 0;
+}
+
+bool IsNameStart(char ch) { return IsLetter(ch) || ch == '_'; }
+
+bool IsNamePart(char ch) {
+  return IsNameStart(ch) || (ch >= '0' && ch <= '9') || ch == '-' || ch == '.' || ch == ':';
+}
+
+// Tells lines and columns of ever later places in a text. A tab reaches to the next column after a
+// multiple of 4.
+class PositionCounter {
+ public:
+  explicit PositionCounter(const char* text) : at_(text) {}
+
+  XmlPosition Of(const char* place) {
+    for (; at_ < place; ++at_) {
+      if (*at_ == '\n' || *at_ == '\r') {
+        const bool is_pair = *at_ == '\r' && at_[1] == '\n';
+        if (is_pair) ++at_;
+        ++line_;
+        column_ = 0;
+      } else if (*at_ == '\t') {
+        column_ = (column_ / 4 + 1) * 4;
+      } else if ((*at_ & 0xC0) != 0x80) {  // the first byte of a character
+        ++column_;
+      }
+    }
+    return {line_ + 1, column_ + 1};
+  }
+
+ private:
+  const char* at_;
+  std::uint32_t line_ = 0;
+  std::uint32_t column_ = 0;
+};
+
+// TinyXML reads attributes and texts, with all that they may contain. How elements nest is followed
+// here: the library calls itself for each level, and compares each attribute with all others.
+class Reader {
+ public:
+  explicit Reader(string_view_t text) : at_(text.begin()), end_(text.end()), positions_(at_) {
+    attribute_.SetDocument(&errors_);
+    if (text.starts_with("\xEF\xBB\xBF")) at_ += 3;
+  }
+
+  XmlElement Read() {
+    XmlElement document;
+    open_.push_back(&document);
+    while (SkipBlanks(), at_ != end_) {
+      if (*at_ != '<') {
+        if (IsOutside()) break;
+        ReadText();
+      } else if (at_[1] == '/') {
+        if (IsOutside()) break;
+        CloseElement();
+      } else if (IsNameStart(at_[1])) {
+        OpenElement();
+      } else if (StartsWith("<!--")) {
+        ReadPiece(XmlPiece::kComment, 4, "-->", TiXmlBase::TIXML_ERROR_PARSING_COMMENT);
+      } else if (StartsWith("<![CDATA[")) {
+        ReadPiece(XmlPiece::kCdata, 9, "]]>", TiXmlBase::TIXML_ERROR_PARSING_CDATA);
+      } else {
+        ReadMarkup();
+      }
+    }
+    if (!IsOutside()) Fail(TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE);
+    if (document.elements.empty()) Fail(TiXmlBase::TIXML_ERROR_DOCUMENT_EMPTY);
+    return document;
+  }
+
+ private:
+  [[noreturn]] void Fail(int id, const char* description = nullptr) {
+    throw SyntaxError{id, at_, description};
+  }
+
+  bool IsOutside() const { return open_.size() == 1; }
+
+  void SkipBlanks() {
+    while (IsBlank(*at_)) ++at_;
+  }
+
+  bool StartsWith(const char* text) const {
+    return std::strncmp(at_, text, std::strlen(text)) == 0;
+  }
+
+  compact_string_t ReadName() {
+    const char* const name = at_;
+    while (IsNamePart(*at_)) ++at_;
+    return {name, static_cast<std::size_t>(at_ - name)};
+  }
+
+  void OpenElement() {
+    if (open_.size() > kMaxXmlDepth) Fail(TiXmlBase::TIXML_ERROR, "Elements nest too deep.");
+    XmlElement& element = open_.back()->elements.emplace_back();
+    element.position = positions_.Of(at_);
+    ++at_;
+    element.name = ReadName();
+    ++elements_;
+    for (;;) {
+      SkipBlanks();
+      if (at_ == end_) Fail(TiXmlBase::TIXML_ERROR_READING_ATTRIBUTES);
+      if (*at_ == '>') {
+        ++at_;
+        open_.push_back(&element);
+        return;
+      }
+      if (*at_ == '/') {
+        if (*++at_ != '>') Fail(TiXmlBase::TIXML_ERROR_PARSING_EMPTY);
+        ++at_;
+        return;
+      }
+      ReadAttribute(element.attributes);
+    }
+  }
+
+  void ReadAttribute(XmlList<XmlAttribute>& attributes) {
+    errors_.ClearError();
+    const char* const next = attribute_.Parse(at_, nullptr, TIXML_ENCODING_UTF8);
+    if (!next) Fail(errors_.Error() ? errors_.ErrorId() : TiXmlBase::TIXML_ERROR_PARSING_ELEMENT);
+    const string_view_t name(attribute_.NameTStr());
+    if (names_.Find(name, elements_, attributes.size(), [&](std::size_t index) {
+          return string_view_t(attributes[index].name);
+        }) != npos) {
+      Fail(TiXmlBase::TIXML_ERROR_PARSING_ELEMENT);
+    }
+    CheckReferences(attribute_.ValueStr());
+    attributes.push_back(
+        {compact_string_t(name), compact_string_t(attribute_.ValueStr()), positions_.Of(at_)});
+    at_ = next;
+  }
+
+  void CloseElement() {
+    at_ += 2;
+    if (ReadName() != open_.back()->name) Fail(TiXmlBase::TIXML_ERROR_READING_END_TAG);
+    SkipBlanks();
+    if (*at_ != '>') Fail(TiXmlBase::TIXML_ERROR_READING_END_TAG);
+    ++at_;
+    open_.pop_back();
+  }
+
+  void ReadText() {
+    TiXmlText text("");
+    const char* const next = text.Parse(at_, nullptr, TIXML_ENCODING_UTF8);
+    if (!next) Fail(TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE);
+    // The library takes marks of the byte order for blanks, but only where a text begins in the
+    // file.
+    string_view_t content(text.ValueStr());
+    CheckReferences(content);
+    while (content.starts_with("\xEF\xBB\xBF") || content.starts_with("\xEF\xBF\xBE") ||
+           content.starts_with("\xEF\xBF\xBF")) {
+      content.remove_prefix(3);
+    }
+    // Loose blanks that are left were written as references.
+    if (!content.empty()) {
+      AddPiece(HasLooseBlanks(content) ? XmlPiece::kKeptText : XmlPiece::kText,
+               compact_string_t(content));
+    }
+    at_ = next;
+  }
+
+  // The text can hold references to characters that there aren't.
+  void CheckReferences(string_view_t content) {
+    if (Utf8Length(content) != content.size()) Fail(TiXmlBase::TIXML_ERROR);
+  }
+
+  void ReadPiece(XmlPiece::Kind kind, std::size_t start_length, const char* end, int error) {
+    const char* const content = at_ + start_length;
+    const char* const found = std::strstr(content, end);
+    if (!found) Fail(error);
+    AddPiece(kind, {content, static_cast<std::size_t>(found - content)});
+    at_ = found + std::strlen(end);
+  }
+
+  // Up to the next ">", or of a document type that has brackets, to the one behind them.
+  void ReadMarkup() {
+    const char* end = std::strpbrk(at_, "[>");
+    if (at_[1] == '!' && end && *end == '[') {
+      do {
+        end = std::strchr(end, ']');
+        while (end && IsBlank(*++end)) {
+        }
+      } while (end && *end != '>');
+    } else {
+      end = std::strchr(at_, '>');
+    }
+    if (!end) Fail(TiXmlBase::TIXML_ERROR_PARSING_UNKNOWN);
+    AddPiece(XmlPiece::kMarkup, {at_ + 1, static_cast<std::size_t>(end - at_ - 1)});
+    at_ = end + 1;
+  }
+
+  void AddPiece(XmlPiece::Kind kind, compact_string_t content) {
+    XmlElement& parent = *open_.back();
+    const auto elements_before = static_cast<std::uint32_t>(parent.elements.size());
+    parent.pieces.push_back({kind, elements_before, std::move(content)});
+  }
+
+  const char* at_;
+  const char* const end_;  // where the terminator stands
+  PositionCounter positions_;
+  std::vector<XmlElement*> open_;  // the document, and below it the elements that have yet to end
+  NameIndex names_;                // of the attributes of the last element
+  std::uint32_t elements_ = 0;
+  TiXmlDocument errors_;
+  TiXmlAttribute attribute_;
+};
+
+// Whether the text says that each of its bytes is one character.
+bool IsLatin1(string_view_t text) {
+  TiXmlDeclaration declaration;
+  declaration.Parse(text.data(), nullptr, TIXML_ENCODING_UNKNOWN);
+  std::string encoding = declaration.Encoding();
+  std::transform(encoding.begin(), encoding.end(), encoding.begin(),
+                 [](char ch) { return ch >= 'A' && ch <= 'Z' ? ch | 0x20 : ch; });
+  return encoding == "iso-8859-1";
+}
+
+string_view_t WithoutPadding(string_view_t text) {
+  std::size_t size = text.size();
+  while (size != 0 && text[size - 1] == '\0') --size;
+  return {text.data(), size};
+}
+
+}  // namespace
+
+XmlElement ReadXml(string_view_t padded) {
+  const string_view_t text = WithoutPadding(padded);
+  const std::size_t valid = Utf8Length(text);
+  if (valid != text.size() && IsLatin1(text)) {
+    string_t converted;
+    ThrowIfFailed(text::ConvertEx<ByteCharConverter, text::Utf8CharConverter>(text, converted));
+    XmlElement document = ReadXml(converted);
+    document.pieces.erase(document.pieces.begin());  // the declaration, which no longer holds
+    return document;
+  }
+
+  try {
+    if (valid != text.size()) {
+      throw SyntaxError{TiXmlBase::TIXML_ERROR, text.data() + valid,
+                        "The text is not valid UTF-8."};
+    }
+    if (const std::size_t terminator = text.find('\0'); terminator != npos) {
+      throw SyntaxError{TiXmlBase::TIXML_ERROR_EMBEDDED_NULL, text.data() + terminator};
+    }
+    return Reader(text).Read();
+  } catch (const SyntaxError& caught) {
+    TiXmlDocument library;
+    library.SetError(caught.id, nullptr, nullptr, TIXML_ENCODING_UNKNOWN);
+    const char* const description = caught.description ? caught.description : library.ErrorDesc();
+    const XmlPosition position = PositionCounter(text.data()).Of(caught.at);
+    throw XmlReadException(eMediaError, {.description = text::ToWideLossy(description),
+                                         .line = position.line,
+                                         .column = position.column,
+                                         .kind = KindOf(caught.id)});
+  }
+}
+
+}  // namespace oxu

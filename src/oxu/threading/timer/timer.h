@@ -1,0 +1,50 @@
+// The timer: a thread that sleeps until the next task is due, and gives it to the pool.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+#include <oxu/runtime/implements.h>
+#include <oxu/runtime/tracer.h>
+#include <oxu/threading/timer.h>
+
+#include "oxu/runtime/sync/teardown.h"
+#include "oxu/runtime/sync/thread.h"
+#include "oxu/runtime/trace/trace_stream.h"
+#include "oxu/threading/timer/armed_tasks.h"
+#include "oxu/threading/timer/task_runs.h"
+#include "platform/threads/event.h"
+
+namespace oxu {
+
+class Timer : public Implements<ITimer>, public ThreadOwner {
+ public:
+  // Raises ResultCodeException when there is no thread for it.
+  Timer(TracerRef tracer, ObjectPtr<IThreadPool1> pool);
+  ~Timer();
+
+  result_t Set(IRunnable* task, duration_t delay) override;
+  result_t SetRepeating(IRunnable* task, duration_t interval, duration_t until) override;
+  result_t SetPeriodic(IRunnable* task, duration_t interval) override;
+  result_t Cancel(IRunnable* task) override;
+  result_t CancelAndWait(IRunnable* task) override;
+
+ private:
+  result_t Arm(IRunnable* task, duration_t interval, std::uint64_t duration);
+  result_t Disarm(IRunnable* task);
+  void RunDueTasks();
+
+  const ObjectPtr<ITracer> tracer_;
+  const std::shared_ptr<TaskRuns> runs_;
+
+  std::mutex mutex_;  // guards all that follows but the event
+  ArmedTasks armed_;
+  std::uint64_t wake_time_ = ArmedTasks::kNever;  // up to which the thread sleeps
+  bool stopping_ = false;
+
+  platform::Event wake_{platform::Event::kAutoReset};
+  Thread thread_;
+};
+
+}  // namespace oxu

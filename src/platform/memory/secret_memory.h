@@ -1,0 +1,29 @@
+// Memory for keys.
+#pragma once
+
+#include <cstddef>
+
+#include "platform/errors/error.h"
+
+namespace oxu::platform {
+
+// One page that the system neither swaps out nor writes to a core file. It is wiped when it dies.
+class SecretPage {
+ public:
+  static constexpr std::size_t kSize = 4096;
+
+  SecretPage() = default;
+  SecretPage(const SecretPage&) = delete;
+  SecretPage& operator=(const SecretPage&) = delete;
+  ~SecretPage();
+
+  // Once. The page is zeroed. Fails when the process may lock no more memory.
+  Error Allocate();
+
+  void* data() const { return data_; }
+
+ private:
+  void* data_ = nullptr;
+};
+
+}  // namespace oxu::platform

@@ -1,0 +1,97 @@
+#include "platform/process/identity.h"
+
+#include <pthread.h>
+#include <sys/fsuid.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+
+#include "platform/errors/native_error.h"
+#include "platform/files/path.h"
+
+namespace oxu::platform {
+namespace {
+
+thread_local std::optional<UserIdentity> impersonated;
+thread_local std::vector<gid_t> process_groups;  // while the thread impersonates
+
+std::vector<gid_t> CurrentGroups() {
+  for (;;) {
+    const int count = getgroups(0, nullptr);
+    std::vector<gid_t> groups(static_cast<std::size_t>(count));
+    const int got = getgroups(count, groups.data());
+    if (got == count) return groups;
+  }
+}
+
+// The C library sets the groups of all threads; the system itself those of one.
+bool SetGroups(const std::vector<gid_t>& groups) {
+  return groups == CurrentGroups() || syscall(SYS_setgroups, groups.size(), groups.data()) == 0;
+}
+
+// Both answer the former id and never a failure: a call with an impossible id tells what holds.
+bool SetUser(uid_t user) {
+  setfsuid(user);
+  return static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1))) == user;
+}
+bool SetGroup(gid_t group) {
+  setfsgid(group);
+  return static_cast<gid_t>(setfsgid(static_cast<gid_t>(-1))) == group;
+}
+
+}  // namespace
+
+// Each trace line has it, and the C library asks the system every time.
+std::uint32_t CurrentProcessId() {
+  static std::atomic<pid_t> id{0};
+  static const int registered = pthread_atfork(nullptr, nullptr, [] { id = getpid(); });
+  (void)registered;
+  const pid_t known = id.load(std::memory_order_relaxed);
+  return static_cast<std::uint32_t>(known != 0 ? known : id = getpid());
+}
+
+Error ProgramPath(std::u16string* path) {
+  std::string native(256, '\0');
+  for (;;) {
+    const ssize_t length = readlink("/proc/self/exe", native.data(), native.size());
+    if (length < 0) return LastError().number();
+    if (static_cast<std::size_t>(length) < native.size()) {
+      *path = WidePath({native.data(), static_cast<std::size_t>(length)});
+      return kNoError;
+    }
+    native.resize(native.size() * 2);
+  }
+}
+
+Error ImpersonateUser(const UserIdentity& identity) {
+  if (const Error error = RevertToProcess()) return error;
+  process_groups = CurrentGroups();
+  impersonated = identity;
+  if (SetGroups(identity.groups) && SetGroup(identity.group) && SetUser(identity.user)) {
+    return kNoError;
+  }
+  (void)RevertToProcess();
+  return kAccessDenied;
+}
+
+Error RevertToProcess() {
+  if (!impersonated) return kNoError;
+  const bool reverted = SetUser(geteuid()) & SetGroup(getegid()) & SetGroups(process_groups);
+  if (!reverted) return kAccessDenied;
+  impersonated.reset();
+  return kNoError;
+}
+
+const std::optional<UserIdentity>& ImpersonatedUser() { return impersonated; }
+
+ActAsProcess::ActAsProcess() : former_(impersonated) { (void)RevertToProcess(); }
+
+ActAsProcess::~ActAsProcess() {
+  // Going on with the rights of the process where a user's are expected would be worse than the
+  // end.
+  if (former_ && ImpersonateUser(*former_)) std::abort();
+}
+
+}  // namespace oxu::platform

@@ -1,0 +1,176 @@
+#include "platform/threads/thread.h"
+
+#include <pthread.h>
+#include <sched.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <ctime>
+
+#include "platform/errors/native_error.h"
+#include "platform/process/identity.h"
+#include "platform/threads/event.h"
+
+namespace oxu::platform {
+namespace {
+
+thread_local std::uint32_t current_id = 0;
+
+std::uint32_t AskForThreadId() {
+  // The one thread of a forked process has a new id.
+  static const int registered = pthread_atfork(nullptr, nullptr, [] { current_id = 0; });
+  (void)registered;
+  return static_cast<std::uint32_t>(gettid());
+}
+
+// Blocks the signals that the system sends to any thread of the process; those that tell of a fault
+// of this very thread, and the profiler's, stay.
+class SignalsBlocked {
+ public:
+  SignalsBlocked() {
+    sigset_t blocked;
+    sigfillset(&blocked);
+    for (int own : {SIGABRT, SIGBUS, SIGFPE, SIGILL, SIGPROF, SIGSEGV, SIGSYS, SIGTRAP}) {
+      sigdelset(&blocked, own);
+    }
+    pthread_sigmask(SIG_BLOCK, &blocked, &former_);
+  }
+  ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &former_, nullptr); }
+
+ private:
+  sigset_t former_;
+};
+
+}  // namespace
+
+// Shared by the holder and the running thread.
+struct Thread::State {
+  pthread_t handle{};
+  std::atomic<std::uint32_t> id{0};  // 0 until the thread runs
+  std::unique_ptr<Task> task;
+  Event ended{Event::kManualReset};
+};
+
+void* Thread::Main(void* start) {
+  const std::unique_ptr<std::shared_ptr<State>> owned(static_cast<std::shared_ptr<State>*>(start));
+  State& state = **owned;
+  state.id = CurrentThreadId();
+  state.id.notify_all();
+  state.task->Run();
+  state.task.reset();
+  state.ended.Set();
+  return nullptr;
+}
+
+Error Thread::StartTask(std::unique_ptr<Task> task) {
+  auto state = std::make_shared<State>();
+  state->task = std::move(task);
+  auto start = std::make_unique<std::shared_ptr<State>>(state);
+  {
+    // A new thread takes over its creator's signal mask and user.
+    const SignalsBlocked mask;
+    const ActAsProcess user;
+    const int failure = pthread_create(&state->handle, nullptr, &Thread::Main, start.get());
+    if (failure == EAGAIN) return kInsufficientResources;
+    if (failure != 0) return TranslateErrno(failure);
+  }
+  (void)start.release();  // the new thread's
+  Detach();
+  state_ = std::move(state);
+  return kNoError;
+}
+
+Thread& Thread::operator=(Thread&& other) noexcept {
+  if (this != &other) {
+    Detach();
+    state_ = std::move(other.state_);
+  }
+  return *this;
+}
+
+std::uint32_t Thread::id() const {
+  if (!state_) return 0;
+  state_->id.wait(0);
+  return state_->id;
+}
+
+bool Thread::Join(std::uint32_t milliseconds) {
+  if (!state_) return true;
+  if (pthread_equal(state_->handle, pthread_self())) {
+    Detach();
+    return true;
+  }
+  if (!state_->ended.Wait(milliseconds)) return false;
+  pthread_join(state_->handle, nullptr);
+  state_.reset();
+  return true;
+}
+
+void Thread::Detach() {
+  if (!state_) return;
+  pthread_detach(state_->handle);
+  state_.reset();
+}
+
+std::shared_ptr<Waitable> Thread::end() const {
+  if (!state_) return nullptr;
+  return {state_, &state_->ended};
+}
+
+std::uint32_t CurrentThreadId() {
+  if (current_id == 0) current_id = AskForThreadId();
+  return current_id;
+}
+
+void SetCurrentThreadName(std::string_view name) {
+  constexpr std::size_t kLongest = 15;
+  if (name.size() > kLongest) {
+    std::size_t end = kLongest;
+    while (end > 0 && (name[end] & 0xC0) == 0x80) --end;
+    name = name.substr(0, end);
+  }
+  pthread_setname_np(pthread_self(), std::string(name).c_str());
+}
+
+std::string CurrentThreadName() {
+  char name[16] = "";
+  pthread_getname_np(pthread_self(), name, sizeof name);
+  return name;
+}
+
+int CurrentThreadNiceValue() {
+  // Linux keeps a nice value for each thread; -1 may be one, so there is no telling a failure,
+  // which can't occur for the calling thread.
+  return getpriority(PRIO_PROCESS, CurrentThreadId());
+}
+
+std::optional<std::uint32_t> CurrentThreadIoPriority() {
+  constexpr int kOneThread = 1;
+  const long priority = syscall(SYS_ioprio_get, kOneThread, 0);
+  if (priority < 0) return std::nullopt;
+  const long scheduling_class = priority >> 13;
+  const long level = priority & 7;  // 0 is served first
+  switch (scheduling_class) {
+    case 1:
+      return 3;  // real time
+    case 2:
+      return level < 4 ? 3 : level == 4 ? 2 : 1;
+    case 3:
+      return 0;  // only when nobody else asks
+  }
+  return 2;  // none set: the system derives it
+}
+
+void SleepFor(std::uint32_t milliseconds) {
+  timespec left{static_cast<time_t>(milliseconds / 1000),
+                static_cast<long>(milliseconds % 1000) * 1'000'000};
+  while (clock_nanosleep(CLOCK_MONOTONIC, 0, &left, &left) == EINTR) {
+  }
+}
+
+void YieldThread() { sched_yield(); }
+
+}  // namespace oxu::platform

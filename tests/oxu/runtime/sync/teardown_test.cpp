@@ -1,0 +1,146 @@
+#include "oxu/runtime/sync/teardown.h"
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <thread>
+
+#include <gtest/gtest.h>
+#include <oxu/runtime/implements.h>
+
+#include "oxu/runtime/process/live_objects.h"
+#include "oxu/runtime/sync/thread.h"
+#include "platform/threads/event.h"
+#include "support/no_threads.h"
+#include "support/wait_for.h"
+
+namespace oxu {
+namespace {
+
+struct IWorker : Interface<0x0D1EF00D> {
+  virtual void Do(std::function<void()> task) = 0;
+};
+
+// Has one thread, which does one task, and waits for it when it dies.
+class Worker : public Implements<IWorker>, public ThreadOwner {
+ public:
+  explicit Worker(std::atomic<std::uint32_t>& died_on) : died_on_(died_on) {}
+  ~Worker() {
+    assigned_.Set();
+    thread_.Join();
+    died_on_ = platform::CurrentThreadId();
+  }
+
+  void Do(std::function<void()> task) override {
+    task_ = std::move(task);
+    assigned_.Set();
+  }
+
+ private:
+  std::atomic<std::uint32_t>& died_on_;
+  std::function<void()> task_;
+  platform::Event assigned_{platform::Event::kManualReset};
+  Thread thread_{[this] {
+    assigned_.Wait();
+    if (task_) task_();
+  }};
+};
+
+ObjectPtr<Worker> NewWorker(std::atomic<std::uint32_t>& died_on) {
+  return ObjectPtr<Worker>::Adopt(Counted<Worker, LiveObject>::New(Allocator(), died_on));
+}
+
+TEST(Teardown, HappensAtOnceOnAThreadOfTheHost) {
+  std::atomic<std::uint32_t> died_on = 0;
+  NewWorker(died_on).reset();
+  EXPECT_EQ(died_on, platform::CurrentThreadId());
+}
+
+TEST(Teardown, LastReleaseOnOwnThreadReturnsAndAnotherThreadDestroys) {
+  const std::int32_t living = ModuleObjectCounter;
+  std::atomic<std::uint32_t> died_on = 0;
+  std::atomic<std::uint32_t> released_on = 0;
+  ObjectPtr<Worker> worker = NewWorker(died_on);
+  Worker* const unheld = worker.get();
+  unheld->Do([&, own = std::move(worker)]() mutable {
+    own.reset();
+    EXPECT_EQ(died_on, 0u);  // it waits for this very task
+    const ObjectPtr<Worker> as_before(unheld);
+    EXPECT_GT(ModuleObjectCounter, living);
+    released_on = platform::CurrentThreadId();
+  });
+  WaitFor([&] { return died_on != 0; });
+  EXPECT_NE(died_on, released_on);
+  WaitForTeardowns();
+  EXPECT_EQ(ModuleObjectCounter, living);
+}
+
+TEST(Teardown, SharedOwnerDiesOnAnotherThread) {
+  struct Pool {
+    explicit Pool(std::atomic<bool>& died) : died(died) {}
+    ~Pool() {
+      thread.Join();
+      died = true;
+    }
+    std::atomic<bool>& died;
+    Thread thread;
+  };
+  std::atomic<bool> died = false;
+  platform::Event go_on(platform::Event::kManualReset);
+  {
+    std::shared_ptr<Pool> pool = MakeThreadOwner<Pool>(died);
+    Pool& unheld = *pool;
+    unheld.thread = Thread([&go_on, pool]() mutable {
+      go_on.Wait();
+      pool.reset();
+    });
+  }
+  EXPECT_FALSE(died);
+  go_on.Set();
+  WaitFor([&] { return died.load(); });
+  WaitForTeardowns();
+}
+
+// Each of two owners is released for the last time on the other's thread.
+TEST(Teardown, OwnersNeverWaitForEachOther) {
+  std::atomic<std::uint32_t> first_died = 0;
+  std::atomic<std::uint32_t> second_died = 0;
+  ObjectPtr<Worker> first = NewWorker(first_died);
+  ObjectPtr<Worker> second = NewWorker(second_died);
+  Worker* const workers[] = {first.get(), second.get()};
+  std::atomic<int> busy = 0;
+  const auto release = [&busy](ObjectPtr<Worker> other) {
+    return [&busy, other = std::move(other)]() mutable {
+      ++busy;
+      WaitFor([&] { return busy == 2; });
+      other.reset();
+    };
+  };
+  workers[0]->Do(release(std::move(second)));
+  workers[1]->Do(release(std::move(first)));
+  WaitFor([&] { return first_died != 0 && second_died != 0; });
+  WaitForTeardowns();
+}
+
+TEST(Teardown, WaitsForAThreadWhenTheSystemHasNone) {
+  std::atomic<std::uint32_t> died_on = 0;
+  std::atomic<std::uint32_t> releasing = 0;
+  ObjectPtr<Worker> worker = NewWorker(died_on);
+  Worker* const unheld = worker.get();
+  {
+    const NoThreads none;
+    unheld->Do([&, own = std::move(worker)]() mutable {
+      releasing = platform::CurrentThreadId();
+      own.reset();
+    });
+    WaitFor([&] { return releasing != 0; });
+    WaitUntilAsleep(releasing);
+    EXPECT_EQ(died_on, 0u);
+  }
+  WaitFor([&] { return died_on != 0; });
+  WaitForTeardowns();
+}
+
+}  // namespace
+}  // namespace oxu
