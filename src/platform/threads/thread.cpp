@@ -147,8 +147,9 @@ int CurrentThreadNiceValue() {
   return getpriority(PRIO_PROCESS, CurrentThreadId());
 }
 
+constexpr int kOneThread = 1;  // whose I/O priority is meant
+
 std::optional<std::uint32_t> CurrentThreadIoPriority() {
-  constexpr int kOneThread = 1;
   const long priority = syscall(SYS_ioprio_get, kOneThread, 0);
   if (priority < 0) return std::nullopt;
   const long scheduling_class = priority >> 13;
@@ -162,6 +163,18 @@ std::optional<std::uint32_t> CurrentThreadIoPriority() {
       return 0;  // only when nobody else asks
   }
   return 2;  // none set: the system derives it
+}
+
+Error SetThreadNiceValue(std::uint32_t thread, int nice_value) {
+  return setpriority(PRIO_PROCESS, thread, nice_value) == 0 ? kNoError : TranslateErrno(errno);
+}
+
+Error SetThreadIoPriority(std::uint32_t thread, std::uint32_t priority) {
+  // The idle class, and three levels of the ordinary one: no change among them needs a privilege.
+  constexpr int kNative[] = {3 << 13, 2 << 13 | 7, 2 << 13 | 4, 2 << 13};
+  if (priority >= std::size(kNative)) return TranslateErrno(EINVAL);
+  const long result = syscall(SYS_ioprio_set, kOneThread, thread, kNative[priority]);
+  return result == 0 ? kNoError : TranslateErrno(errno);
 }
 
 void SleepFor(std::uint32_t milliseconds) {

@@ -77,6 +77,11 @@ int CurrentThreadNiceValue();
 // 0 very low (idle), 1 low, 2 normal, 3 high. None when the system does not tell.
 std::optional<std::uint32_t> CurrentThreadIoPriority();
 
+// For a thread of this process by its id; 0 is the calling one. Without the privilege, a nice value
+// can be raised but not lowered again.
+Error SetThreadNiceValue(std::uint32_t thread, int nice_value);
+Error SetThreadIoPriority(std::uint32_t thread, std::uint32_t priority);
+
 void SleepFor(std::uint32_t milliseconds);
 void YieldThread();
 

@@ -121,6 +121,12 @@ class basic_compact_string_t : public ReadableText<Char, basic_compact_string_t<
     if (size > capacity()) Regrow(this->size(), 0, nullptr, size - this->size());
     SetSize(size);
   }
+  void reserve(std::size_t size) {
+    const std::size_t old_size = this->size();
+    if (size <= capacity()) return;
+    Regrow(old_size, 0, nullptr, size - old_size);
+    SetSize(old_size);
+  }
   void clear() { SetSize(0); }
 
   // For texts that wipe: a new size within the capacity.

@@ -19,6 +19,10 @@ struct guid_t {
   bool operator==(const guid_t&) const = default;
 };
 
+constexpr std::array<std::uint8_t, 16> GuidToBigEndianBytes(const guid_t& guid) {
+  return guid.bytes;
+}
+
 // 36 upper-case characters, without braces.
 constexpr fixed_string_t<36> FormatGuid(const guid_t& guid) {
   constexpr std::string_view kDigits = "0123456789ABCDEF";

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include <oxu/runtime/seek.h>
+#include "oxu/runtime/io/move_position.h"
 
 namespace oxu {
 
@@ -36,23 +36,7 @@ result_t BufferIO::Write(const void* data, std::uint32_t size, std::uint32_t* wr
 }
 
 result_t BufferIO::Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) {
-  std::uint64_t from = 0;
-  switch (origin) {
-    case kSeekBegin:
-      break;
-    case kSeekCurrent:
-      from = position_;
-      break;
-    case kSeekEnd:
-      from = bytes_->size();
-      break;
-    default:
-      return eInvalidArgument;
-  }
-  if (OffsetOverflows(from, offset)) return eInvalidArgument;
-  position_ = from + static_cast<std::uint64_t>(offset);
-  if (position) *position = position_;
-  return sOk;
+  return MovePosition(position_, bytes_->size(), origin, offset, position);
 }
 
 result_t BufferIO::GetPosition(std::uint64_t* position) {

@@ -3,6 +3,17 @@
 #include "platform/threads/thread.h"
 
 namespace oxu {
+namespace {
+
+// From the most urgent to the least.
+constexpr struct {
+  std::int32_t priority;
+  int nice_value;
+  int up_to;  // the last nice value that counts as this priority
+} kCpuPriorities[] = {{15, -20, -16}, {2, -10, -8}, {1, -5, -1},  {0, 0, 0},
+                      {-1, 5, 7},     {-2, 10, 15}, {-15, 19, 19}};
+
+}  // namespace
 
 result_t QueryCurrentThreadInformation(std::uint32_t information_class, std::uint32_t* value) {
   switch (information_class) {
@@ -31,16 +42,23 @@ std::uint32_t GetCurrentThreadMemoryPriority() {
 }
 
 std::int32_t GetCurrentThreadCpuPriority() {
-  // From the most urgent nice values to the least.
-  constexpr struct {
-    int up_to;
-    std::int32_t priority;
-  } kPriorities[] = {{-16, 15}, {-8, 2}, {-1, 1}, {0, 0}, {7, -1}, {15, -2}};
   const int nice_value = platform::CurrentThreadNiceValue();
-  for (const auto& [up_to, priority] : kPriorities) {
-    if (nice_value <= up_to) return priority;
+  for (const auto& step : kCpuPriorities) {
+    if (nice_value <= step.up_to) return step.priority;
   }
   return -15;
+}
+
+result_t SetThreadIoPriority(std::uint32_t priority, std::uint32_t thread) {
+  return Win32ErrorToResult(platform::SetThreadIoPriority(thread, priority));
+}
+
+result_t SetThreadCpuPriority(std::int32_t priority, std::uint32_t thread) {
+  for (const auto& step : kCpuPriorities) {
+    if (priority != step.priority) continue;
+    return Win32ErrorToResult(platform::SetThreadNiceValue(thread, step.nice_value));
+  }
+  return eInvalidArgument;
 }
 
 }  // namespace oxu
