@@ -7,9 +7,31 @@
 #include "oxu/runtime/sync/teardown.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
+#include "oxu/threading/io_context/task.h"
 
 namespace oxu {
 namespace {
+
+constinit thread_local IoContextThreadPool* current_pool = nullptr;
+
+// A continuation on its way to the thread. One that a stopped pool drops runs all the same, since
+// somebody may be waiting for its task.
+class Continuation {
+ public:
+  Continuation(pplx::TaskProc_t function, void* parameter)
+      : function_(function), parameter_(parameter) {}
+  Continuation(Continuation&& other) noexcept
+      : function_(std::exchange(other.function_, nullptr)), parameter_(other.parameter_) {}
+  ~Continuation() { (*this)(); }
+
+  void operator()() {
+    if (const auto function = std::exchange(function_, nullptr)) function(parameter_);
+  }
+
+ private:
+  pplx::TaskProc_t function_;
+  void* parameter_;
+};
 
 class Scheduler final : public pplx::scheduler_interface {
  public:
@@ -20,7 +42,7 @@ class Scheduler final : public pplx::scheduler_interface {
   ~Scheduler() { Trace(tracer_, kTraceInfo) << "~Scheduler " << this; }
 
   void schedule(pplx::TaskProc_t function, void* parameter) override {
-    boost::asio::post(pool_->GetIoContext(), [function, parameter] { function(parameter); });
+    pool_->GetWeakScheduler()->schedule(function, parameter);
   }
 
  private:
@@ -30,8 +52,29 @@ class Scheduler final : public pplx::scheduler_interface {
 
 }  // namespace
 
+// The way into the thread. Tasks hold it, and may outlive the pool.
+class IoContextThreadPool::Queue final : public pplx::scheduler_interface {
+ public:
+  explicit Queue(boost::asio::io_context& context) : context_(&context) {}
+
+  void schedule(pplx::TaskProc_t function, void* parameter) override {
+    Continuation continuation(function, parameter);  // unless posted, it runs after the lock
+    const std::lock_guard guard(mutex_);
+    if (context_) boost::asio::post(*context_, std::move(continuation));
+  }
+
+  void Close() {
+    const std::lock_guard guard(mutex_);
+    context_ = nullptr;
+  }
+
+ private:
+  std::recursive_mutex mutex_;
+  boost::asio::io_context* context_;
+};
+
 IoContextThreadPool::IoContextThreadPool(ObjectPtr<ITracer> tracer, wstring_view_t name)
-    : tracer_(std::move(tracer)), name_(name) {
+    : tracer_(std::move(tracer)), name_(name), queue_(std::make_shared<Queue>(context_)) {
   Trace(tracer_, kTraceInfo) << "IoContextThreadPool started " << this << " " << name_;
   thread_ = Thread([this] { Run(); });
 }
@@ -53,7 +96,14 @@ std::shared_ptr<pplx::scheduler_interface> IoContextThreadPool::GetScheduler() {
   return scheduler;
 }
 
+std::shared_ptr<pplx::scheduler_interface> IoContextThreadPool::GetWeakScheduler() {
+  return queue_;
+}
+
+bool IoContextThreadPool::IsOwnThread() const { return current_pool == this; }
+
 void IoContextThreadPool::Run() {
+  current_pool = this;
   SetCurrentThreadDescription(name_);
   Trace(tracer_, kTraceInfo) << this << " IoContext started  " << name_;
   // A handler that raises, perhaps because of what came from the network, costs no other one its
@@ -61,7 +111,15 @@ void IoContextThreadPool::Run() {
   while (Failed(Guarded(tracer_, "iocontext::run", [&] { context_.run(); }))) {
     Trace(tracer_, kTraceError) << this << " iocontext::run " << name_ << " threw exception";
   }
+  // What is still pending goes here and now, for it may hold the pool.
+  queue_->Close();
+  context_.shutdown();
+  current_pool = nullptr;
   Trace(tracer_, kTraceInfo) << this << " IoContext stopped  " << name_;
+}
+
+std::shared_ptr<pplx::scheduler_interface> CurrentIoScheduler() {
+  return current_pool ? current_pool->GetWeakScheduler() : nullptr;
 }
 
 std::shared_ptr<IoContextThreadPool> CreateIoContextThreadPool(IServiceLocator* locator,

@@ -3,10 +3,9 @@
 //
 //   const auto pool = CreateIoContextThreadPool(locator, u"dns");
 //   boost::asio::steady_timer timer(pool->GetIoContext());
-//   pplx::create_task(Resolve, pplx::task_options(pool->GetScheduler()));
+//   Task<Answer> answer = RunOn(*pool, [=] { return Resolve(name); });     // task.h
 //
-// Always pass the scheduler: without it a task runs at once on the thread that makes it. To wait
-// for a task on the pool's own thread is to wait for ever.
+// To wait for a task on the pool's own thread is to wait for ever.
 #pragma once
 
 #include <memory>
@@ -17,46 +16,49 @@
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 
-#include <pplx/pplxtasks.h>
-
 #include <oxu/runtime/services.h>
 #include <oxu/runtime/text/basic_string.h>
 #include <oxu/runtime/tracer.h>
 
 #include "oxu/runtime/sync/thread.h"
+#include "oxu/threading/io_context/io_context_provider.h"
 
 namespace oxu {
-
-// What such work is given to run on.
-class IIoContextProvider {
- public:
-  // It keeps the pool alive.
-  virtual std::shared_ptr<pplx::scheduler_interface> GetScheduler() = 0;
-  virtual boost::asio::io_context& GetIoContext() = 0;
-
- protected:
-  ~IIoContextProvider() = default;
-};
 
 class IoContextThreadPool final : public IIoContextProvider,
                                   public std::enable_shared_from_this<IoContextThreadPool> {
  public:
   // Use CreateIoContextThreadPool.
   IoContextThreadPool(ObjectPtr<ITracer> tracer, wstring_view_t name);
-  // Waits until there is nothing left to run: sockets and timers have to be closed before.
+  // Waits until there is nothing left to run: close sockets and timers before, or call Stop.
   ~IoContextThreadPool();
 
   std::shared_ptr<pplx::scheduler_interface> GetScheduler() override;
   boost::asio::io_context& GetIoContext() override { return context_; }
+  std::shared_ptr<pplx::scheduler_interface> GetWeakScheduler() override;
+  bool IsOwnThread() const override;
+
+  // Has the thread end without waiting for sockets and timers; returns at once, on any thread.
+  // Operations awaited with kAwait end with operation_aborted, and tasks go on to their end; plain
+  // asio handlers are dropped. Start nothing afterwards.
+  void Stop() { context_.stop(); }
 
  private:
+  class Queue;
+
+  struct Context : boost::asio::io_context {
+    using io_context::io_context;
+    using io_context::shutdown;
+  };
+
   void Run();
 
   const ObjectPtr<ITracer> tracer_;
   const wstring_t name_;
-  boost::asio::io_context context_{1};  // one thread runs it
+  Context context_{1};  // one thread runs it
   std::optional<boost::asio::executor_work_guard<boost::asio::io_context::executor_type>> work_{
       context_.get_executor()};
+  const std::shared_ptr<Queue> queue_;
   std::mutex mutex_;
   std::weak_ptr<pplx::scheduler_interface> scheduler_;
   Thread thread_;

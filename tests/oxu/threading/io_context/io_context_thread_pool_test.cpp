@@ -8,10 +8,10 @@
 #include <stdexcept>
 
 #include <gtest/gtest.h>
-#include <pplx/pplxtasks.h>
 #include <boost/asio/post.hpp>
 
 #include "oxu/runtime/sync/teardown.h"
+#include "oxu/threading/io_context/task.h"
 #include "platform/threads/thread.h"
 #include "support/test_services.h"
 

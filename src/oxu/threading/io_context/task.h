@@ -1,0 +1,291 @@
+// The one header that knows the task library. It makes Task a coroutine type:
+//
+//   Task<Answer> Client::Ask(Question question, CancellationToken stop) {
+//     const auto self = shared_from_this();
+//     const Address address = co_await resolver_->Resolve(question.host, stop);   // any Task
+//     const auto [error, count] = co_await socket_.async_send_to(..., kAwait);    // await_asio.h
+//     co_return co_await ReadAnswer();                                            // step.h
+//   }
+//
+//   Task<Answer> answer = RunOn(*io, [=] { return client->Ask(question, stop); });  // any thread
+//
+// - A coroutine starts at once, on the thread that calls it. One that awaits a task on an I/O
+//   thread goes on there, in a turn of its own: never inside the call that completed the task.
+// - What it raises fails its task, and is raised again by co_await or get(). A task that the
+// library
+//   has cancelled raises eCancelled. Any task may be dropped, also a failed one.
+// - Its task ends after its variables and parameters are gone.
+// - It outlives its call, so it takes parameters by value and holds on to its object. The captures
+//   of a lambda are not kept: give such a lambda to RunOn, which keeps it.
+// - Results must be copyable and have a default constructor.
+//
+// g++ 12 miscompiles co_await inside `?:` and in the conditions of `if` and `while`, and destroys
+// twice an aggregate or lambda that is made in the operand of co_await. Give each co_await a
+// statement of its own, and such arguments a name.
+#pragma once
+
+#ifdef PPLXTASKS_H
+#error "Include this header in place of the task library's, and before those of cpprest"
+#endif
+// The library's own answer to a failure that nobody has looked at is to end the process.
+#define _REPORT_PPLTASK_UNOBSERVED_EXCEPTION() static_cast<void>(0)
+#define _TURN_OFF_PLATFORM_STRING  // a macro named U
+
+#include <atomic>
+#include <coroutine>
+#include <exception>
+#include <functional>
+#include <memory>
+#include <type_traits>
+#include <utility>
+
+#include <pplx/pplxtasks.h>
+
+#include <oxu/runtime/exception.h>
+#include <oxu/threading/task.h>
+
+#include "oxu/runtime/sync/cancellation.h"
+#include "oxu/threading/io_context/io_context_provider.h"
+#include "oxu/threading/io_context/step.h"
+
+namespace oxu {
+
+using TaskScheduler = std::shared_ptr<pplx::scheduler_interface>;
+
+// The other end of a task, for results that come through a callback. Copies stand for the same
+// one, on any thread. The first outcome counts; when the last copy goes without one, the task is
+// cancelled.
+template <class Result = void>
+class Completion {
+ public:
+  // The task's continuations run on the calling I/O thread; without one, where it is completed.
+  Completion() : Completion(CurrentIoScheduler()) {}
+  explicit Completion(IIoContextProvider& io) : Completion(io.GetWeakScheduler()) {}
+  explicit Completion(const TaskScheduler& scheduler)
+      : state_(std::make_shared<State>(scheduler)) {}
+
+  Task<Result> GetTask() const { return state_->task; }
+  bool IsDone() const { return state_->done; }
+
+  // Both answer whether this was the first outcome.
+  template <class... Value>
+  bool Set(Value&&... value) const {
+    const auto state = state_;  // a continuation may destroy this copy
+    return !state->done.exchange(true) && state->event.set(std::forward<Value>(value)...);
+  }
+  bool Fail(std::exception_ptr error) const {
+    const auto state = state_;
+    return !state->done.exchange(true) && state->event.set_exception(std::move(error));
+  }
+  bool Fail(result_t code, SourcePosition at = SourcePosition::Here()) const {
+    return Fail(std::make_exception_ptr(ResultCodeException(code, at)));
+  }
+
+ private:
+  struct State {
+    explicit State(const TaskScheduler& scheduler)
+        : task(event, scheduler ? pplx::task_options(scheduler) : pplx::task_options()) {}
+
+    pplx::task_completion_event<Result> event;
+    Task<Result> task;
+    std::atomic<bool> done = false;
+  };
+
+  std::shared_ptr<State> state_;
+};
+
+// Tasks that have ended already.
+inline Task<> ReadyTask() {
+  const Completion<> completion;
+  completion.Set();
+  return completion.GetTask();
+}
+template <class Result>
+Task<Result> ReadyTask(Result result) {
+  const Completion<Result> completion;
+  completion.Set(std::move(result));
+  return completion.GetTask();
+}
+template <class Result = void>
+Task<Result> FailedTask(std::exception_ptr error) {
+  const Completion<Result> completion;
+  completion.Fail(std::move(error));
+  return completion.GetTask();
+}
+template <class Result = void>
+Task<Result> FailedTask(result_t code, SourcePosition at = SourcePosition::Here()) {
+  return FailedTask<Result>(std::make_exception_ptr(ResultCodeException(code, at)));
+}
+
+// Waits for the task, on no I/O thread unless it has ended, and gives its result or raises its
+// failure.
+template <class Result>
+Result GetResult(const Task<Result>& task) {
+  try {
+    return task.get();
+  } catch (const pplx::task_canceled&) {
+    throw ResultCodeException(eCancelled);
+  }
+}
+
+// Calls `function(task)` when the task has ended, on the thread that ends it or at once.
+template <class Result, class Function>
+void WhenEnded(const Task<Result>& task, Function function) {
+  task.then([function = std::move(function)](Task<Result> ended) { function(std::move(ended)); },
+            pplx::task_options(pplx::get_ambient_scheduler()));
+}
+
+namespace detail {
+
+inline void Resume(void* coroutine) { std::coroutine_handle<>::from_address(coroutine).resume(); }
+
+template <class Result>
+void PassOn(const Task<Result>& ended, const Completion<Result>& completion) {
+  try {
+    if constexpr (std::is_void_v<Result>) {
+      GetResult(ended);
+      completion.Set();
+    } else {
+      completion.Set(GetResult(ended));
+    }
+  } catch (...) {
+    completion.Fail(std::current_exception());
+  }
+}
+
+template <class Result>
+class TaskAwaiter {
+ public:
+  explicit TaskAwaiter(Task<Result> task) : task_(std::move(task)) {}
+
+  // The library's is_done() reads without a lock what another thread may be writing.
+  bool await_ready() const noexcept { return false; }
+  bool await_suspend(std::coroutine_handle<> coroutine) {
+    WhenEnded(task_, [this, coroutine, home = CurrentIoScheduler()](const Task<Result>&) {
+      if (!Arrive()) return;
+      if (home) return home->schedule(Resume, coroutine.address());
+      coroutine.resume();
+    });
+    return !Arrive();
+  }
+  Result await_resume() const { return GetResult(task_); }
+
+ private:
+  // Of the suspension and the task's end, true for the later one: that goes on. So a loop over
+  // tasks that have ended needs no stack.
+  bool Arrive() { return arrived_.exchange(true, std::memory_order_acq_rel); }
+
+  Task<Result> task_;
+  std::atomic<bool> arrived_ = false;
+};
+
+template <class Result>
+class TaskPromise : public Outcome<Result> {
+ public:
+  struct Complete : std::suspend_always {
+    void await_suspend(std::coroutine_handle<TaskPromise> coroutine) noexcept {
+      const Completion<Result> completion = std::move(coroutine.promise().completion_);
+      Outcome<Result> outcome = std::move(coroutine.promise());
+      coroutine.destroy();
+      if (outcome.error) {
+        completion.Fail(std::move(outcome.error));
+      } else if constexpr (std::is_void_v<Result>) {
+        completion.Set();
+      } else {
+        completion.Set(std::move(*outcome.value));
+      }
+    }
+  };
+
+  TaskPromise() {}  // no aggregate: it would be made from the coroutine's arguments
+
+  Task<Result> get_return_object() { return completion_.GetTask(); }
+  std::suspend_never initial_suspend() noexcept { return {}; }
+  Complete final_suspend() noexcept { return {}; }
+
+ private:
+  Completion<Result> completion_;
+};
+
+template <class Awaitable>
+struct ResultOf;
+template <class Result>
+struct ResultOf<Task<Result>> : std::type_identity<Result> {};
+template <class Result>
+struct ResultOf<Step<Result>> : std::type_identity<Result> {};
+
+}  // namespace detail
+}  // namespace oxu
+
+template <class Result, class... Arguments>
+struct std::coroutine_traits<pplx::task<Result>, Arguments...> {
+  using promise_type = oxu::detail::TaskPromise<Result>;
+};
+
+namespace pplx {
+
+template <class Result>
+oxu::detail::TaskAwaiter<Result> operator co_await(task<Result> awaited) {
+  return oxu::detail::TaskAwaiter<Result>(std::move(awaited));
+}
+
+}  // namespace pplx
+
+namespace oxu {
+
+// `co_await ResumeOn(io)` goes on in a new turn of that thread: from another thread to get there,
+// and on it to let others have their turn. Not for a Step to change threads with.
+class ResumeOn : public std::suspend_always {
+ public:
+  explicit ResumeOn(IIoContextProvider& io) : scheduler_(io.GetWeakScheduler()) {}
+
+  void await_suspend(std::coroutine_handle<> coroutine) {
+    const TaskScheduler scheduler = std::move(scheduler_);  // this object may be gone at once
+    scheduler->schedule(detail::Resume, coroutine.address());
+  }
+
+ private:
+  TaskScheduler scheduler_;
+};
+
+// The way in from other threads: calls `function`, which gives a Task or a Step, in a new turn of
+// the I/O thread, and keeps it until that has ended.
+template <class Function,
+          class Result = typename detail::ResultOf<std::invoke_result_t<Function&>>::type>
+Task<Result> RunOn(IIoContextProvider& io, Function function) {
+  const auto run = [](IIoContextProvider& io, Function function) -> Task<Result> {
+    co_await ResumeOn(io);
+    co_return co_await function();
+  };
+  const Completion<Result> completion(io);
+  WhenEnded(run(io, std::move(function)),
+            [completion](const Task<Result>& ended) { detail::PassOn(ended, completion); });
+  return completion.GetTask();
+}
+
+// Awaits a Task or a Step and gives what it raised, or null: a handler can't await, so this is how
+// to clean up asynchronously after a failure.
+template <class Awaitable>
+Step<std::exception_ptr> CatchFailure(Awaitable awaitable) {
+  try {
+    co_await awaitable;
+  } catch (...) {
+    co_return std::current_exception();
+  }
+  co_return nullptr;
+}
+
+// Ends as the task does, or with eCancelled as soon as stop is requested; the task then runs on
+// unheeded. For tasks that don't know the token, and for the host's, which may ignore it.
+template <class Result>
+Task<Result> UntilStopped(const Task<Result>& task, const CancellationToken& stop) {
+  const Completion<Result> completion;
+  const auto registration = std::make_shared<CancellationRegistration>(
+      stop, [completion] { completion.Fail(eCancelled); });
+  WhenEnded(task, [completion, registration](const Task<Result>& ended) {
+    detail::PassOn(ended, completion);
+  });
+  return completion.GetTask();
+}
+
+}  // namespace oxu
