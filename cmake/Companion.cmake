@@ -11,4 +11,15 @@ function(oxu_companion name)
   set_target_properties(${name} PROPERTIES
     PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/src/module)
   install(TARGETS ${name} DESTINATION ${OXU_MODULE_FOLDER})
+  set_property(GLOBAL APPEND PROPERTY OXU_COMPANIONS ${name}.so)
+endfunction()
+
+# A program that links rooms instead of loading the module looks for the companions beside itself:
+# this puts links to them into its folder.
+function(oxu_link_companions folder)
+  get_property(files GLOBAL PROPERTY OXU_COMPANIONS)
+  file(MAKE_DIRECTORY ${folder})
+  foreach(file ${files})
+    file(CREATE_LINK ${PROJECT_BINARY_DIR}/src/module/${file} ${folder}/${file} SYMBOLIC)
+  endforeach()
 endfunction()
