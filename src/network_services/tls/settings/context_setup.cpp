@@ -1,0 +1,177 @@
+#include "network_services/tls/settings/context_setup.h"
+
+#include <climits>
+
+#include <oxu/network_services/http/http_errors.h>
+#include <oxu/runtime/exception.h>
+
+#include "network_services/tls/certificates/parse.h"
+#include "network_services/tls/certificates/trace.h"
+#include "network_services/tls/settings/cipher_names.h"
+#include "openssl/cipher_list.h"
+#include "oxu/runtime/time/clock.h"
+
+namespace network_services {
+namespace {
+
+using oxu::kTraceDebug;
+using oxu::kTraceError;
+using oxu::kTraceInfo;
+using oxu::Trace;
+using oxu::openssl::ErrorScope;
+
+int ProtocolOf(std::uint8_t version) {
+  switch (version) {
+    case kTls10:
+      return TLS1_VERSION;
+    case kTls12:
+      return TLS1_2_VERSION;
+    case kTls13:
+      return TLS1_3_VERSION;
+  }
+  oxu::ThrowCheckResultFailed(oxu::eNotSupported);
+}
+
+[[noreturn]] void ThrowUnusable(const char* what,
+                                oxu::SourcePosition at = oxu::SourcePosition::Here()) {
+  oxu::ThrowCheckResultFailedWithMessage(eInvalidPeerCertificate,
+                                         what + std::to_string(ERR_peek_last_error()), at);
+}
+
+}  // namespace
+
+void SetTlsVersion(SSL_CTX* context, std::uint8_t version) {
+  const ErrorScope errors;
+  SSL_CTX_set_options(context, SSL_OP_ALL | SSL_OP_LEGACY_SERVER_CONNECT | SSL_OP_NO_SSLv3);
+  if (SSL_CTX_set_min_proto_version(context, ProtocolOf(version)) != 1) {
+    oxu::ThrowCheckFailedWithMessage("Cant set tls version " + std::to_string(version));
+  }
+}
+
+void SetupClientCertificate(oxu::TracerRef tracer, SSL_CTX* context,
+                            const ClientCertificateAuth& client, oxu::IMemoryCryptor& cryptor) {
+  const ErrorScope errors;
+  const auto* const pem = reinterpret_cast<const std::uint8_t*>(client.certificate.data());
+  const X509Ptr certificate =
+      ParseFirstPemCertificate(tracer, {pem, pem + client.certificate.size()});
+  // Not the text, which may hold the key as well.
+  Trace(tracer, kTraceInfo) << "Setup client certificate auth for "
+                            << TraceCertSubject{certificate.get()};
+  if (SSL_CTX_use_certificate(context, certificate.get()) != 1) {
+    ThrowUnusable("SSL_CTX_use_certificate failed ");
+  }
+
+  const oxu::secure_string_t text = cryptor.DecryptString(client.encryptedPrivateKey);
+  if (text.empty()) {
+    oxu::ThrowCheckResultFailedWithMessage(eInvalidPeerCertificate, "private key is empty");
+  }
+  if (text.size() >= INT_MAX) oxu::ThrowCheckFailed();
+  const oxu::openssl::BioPtr bio(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+  const oxu::openssl::KeyPtr key(
+      bio ? PEM_read_bio_PrivateKey(bio.get(), nullptr, RefusePassword, nullptr) : nullptr);
+  if (!key) ThrowUnusable(" read bio pk failed ");
+  // A key of another type than the certificate's is taken without a word.
+  if (SSL_CTX_use_PrivateKey(context, key.get()) != 1 || SSL_CTX_check_private_key(context) != 1) {
+    ThrowUnusable("use PrivateKey failed ");
+  }
+}
+
+void AddCaCertificatesToStore(oxu::TracerRef tracer, SSL_CTX* context,
+                              const TlsSettings& settings) {
+  const ErrorScope errors;
+  X509_STORE* const store = SSL_CTX_get_cert_store(context);
+  for (std::size_t index = 0; index < settings.ca_certificates.size(); ++index) {
+    X509* const certificate = settings.ca_certificates[index].get();
+    // One that is there already counts as added.
+    if (X509_STORE_add_cert(store, certificate) != 1) {
+      const unsigned long error = ERR_peek_last_error();
+      Trace(tracer, kTraceError) << " Req #" << index << ": cert import failure: " << error;
+      Trace(tracer, kTraceError) << " Req fatal error " << error;
+      oxu::ThrowCheckResultFailed(oxu::eUnspecified);
+    }
+    Trace(tracer, kTraceDebug) << " Req #" << index << ": cert " << TraceCertSubject{certificate}
+                               << " has been added to store";
+  }
+}
+
+void SetCipherList(oxu::TracerRef tracer, SSL_CTX* context, const std::string& cipher_list) {
+  if (cipher_list.empty()) return;
+  const ErrorScope errors;
+  Trace(tracer, kTraceInfo) << "Set cypher list '" << cipher_list << "'";
+  if (!oxu::openssl::SSL_CTX_set_cipher_list_orig(context, cipher_list.c_str())) {
+    Trace(tracer, kTraceError) << "Failed to SSL_CTX_set_cipher_list " << TraceSslError{};
+    oxu::ThrowCheckResultFailed(oxu::eNotSupported);
+  }
+
+  const std::string suites = SelectTls13CipherSuites(cipher_list);
+  if (suites.empty()) return;
+  Trace(tracer, kTraceInfo) << "setting tls 1.3 SSL_CTX_set_ciphersuites " << suites;
+  if (!SSL_CTX_set_ciphersuites(context, suites.c_str())) {
+    Trace(tracer, kTraceError) << "Failed to SSL_CTX_set_ciphersuites " << suites << " / "
+                               << TraceSslError{};
+    oxu::ThrowCheckResultFailed(oxu::eNotSupported);
+  }
+}
+
+void SetCurvesList(oxu::TracerRef tracer, SSL_CTX* context, const std::string& curves_list) {
+  if (curves_list.empty()) return;
+  const ErrorScope errors;
+  Trace(tracer, kTraceDebug) << "Set encryption curves " << curves_list;
+  if (SSL_CTX_set1_groups_list(context, curves_list.c_str()) != 1) {
+    Trace(tracer, kTraceError) << "Failed to set curves list " << TraceSslError{};
+    oxu::ThrowCheckResultFailed(oxu::eNotSupported);
+  }
+}
+
+void SetVerificationTime(oxu::TracerRef tracer, SSL_CTX* context, oxu::datetime_t time) {
+  const auto seconds = static_cast<std::time_t>(time.ticks / oxu::datetime::kSecond);
+  X509_VERIFY_PARAM_set_time(SSL_CTX_get0_param(context),
+                             seconds - oxu::datetime::kUnixEpochSeconds);
+  Trace(tracer, kTraceDebug) << "Trusted time has been set to " << time;
+}
+
+std::optional<oxu::datetime_t> SetTrustedTime(oxu::TracerRef tracer, SSL_CTX* context,
+                                              ITrustedTimeProvider* provider) {
+  Trace(tracer, kTraceDebug) << "Current time " << oxu::datetime::Current();
+  if (!provider) return std::nullopt;
+  oxu::datetime_t time;
+  if (const oxu::result_t result = provider->GetTrustedTime(&time); oxu::Failed(result)) {
+    Trace(tracer, kTraceDebug) << "Failed to get trusted time " << oxu::ResultCodeWithText{result};
+    return std::nullopt;
+  }
+  SetVerificationTime(tracer, context, time);
+  return time;
+}
+
+void OfferHttp2(oxu::TracerRef tracer, SSL_CTX* context) {
+  static constexpr unsigned char kProtocols[] = "\x02h2\x08http/1.1";
+  Trace(tracer, kTraceInfo) << "Trying to set ALPN h2";
+  // Without the offer the server speaks HTTP/1.1, which will do.
+  SSL_CTX_set_alpn_protos(context, kProtocols, sizeof kProtocols - 1);
+}
+
+bool IsHttp2Selected(const SSL* connection) {
+  const unsigned char* name = nullptr;
+  unsigned length = 0;
+  SSL_get0_alpn_selected(connection, &name, &length);
+  return std::string_view(reinterpret_cast<const char*>(name), length) == "h2";
+}
+
+void SetServerName(SSL* connection, oxu::string_view_t name) {
+  // A name that can't be sent is left out; the server's certificate is judged all the same.
+  const ErrorScope errors;
+  SSL_set_tlsext_host_name(connection, std::string(name.begin(), name.end()).c_str());
+}
+
+void RequestOcspStatus(SSL* connection) {
+  SSL_set_tlsext_status_type(connection, TLSEXT_STATUSTYPE_ocsp);
+}
+
+oxu::byte_range_t GetStapledOcspResponse(SSL* connection) {
+  const std::uint8_t* response = nullptr;
+  const long size = SSL_get_tlsext_status_ocsp_resp(connection, &response);
+  if (!response || size <= 0) return {};
+  return {response, response + size};
+}
+
+}  // namespace network_services
