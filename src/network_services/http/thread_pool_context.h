@@ -1,0 +1,20 @@
+// Pools whose threads call OpenSSL, and give back what it keeps for them when they end.
+#pragma once
+
+#include <cstdint>
+
+#include <oxu/runtime/services.h>
+#include <oxu/runtime/tracer.h>
+#include <oxu/threading/thread_pool.h>
+
+namespace network_services::http_client {
+
+oxu::ObjectPtr<oxu::IThreadContextGenerator> MakeThreadContextGenerator(oxu::ITracer* tracer);
+
+// The kind of pool that the service uses throughout: no limit to its queue, and no thread until one
+// is needed. `generator` may be null. Raises when the locator has no IThreadPoolFactory.
+oxu::ObjectPtr<oxu::IThreadPool2> CreateThreadPool(oxu::IServiceLocator* locator,
+                                                   std::uint32_t maximum_threads,
+                                                   oxu::IThreadContextGenerator* generator);
+
+}  // namespace network_services::http_client
