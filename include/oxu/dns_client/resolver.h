@@ -105,19 +105,20 @@ struct IDnsClientSettings2 : oxu::Interface<0xFBFF7309, IDnsClientSettings> {
 // DNS over HTTPS.
 
 struct DohCertificate {
-  const std::uint8_t* data;
+  const std::uint8_t* data;  // DER
   std::size_t size;
-  std::uint32_t format;
+  std::uint32_t status;  // as in the HTTP client's CertificateView
   std::uint32_t reserved = 0;
 };
 
 struct DohVerification {
   oxu::range_t<const char*> host;
-  std::uint32_t status;  // what the HTTP client has found, 0 to 4
+  std::uint32_t requestType;  // the HTTP client's RequestType
 };
 
 struct IDohCertificateHandler : oxu::IObject {
-  // On the client's thread. Only sOk accepts the chain.
+  // On the client's thread, with the server's own certificate first. Only sOk accepts the chain.
+  // Nothing else checks it, nor the host's name.
   virtual oxu::result_t VerifyCertificates(const DohVerification& request,
                                            oxu::range_t<const DohCertificate*> chain) = 0;
 };

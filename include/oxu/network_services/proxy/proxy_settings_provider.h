@@ -30,6 +30,10 @@ inline constexpr oxu::FactoryClass CLSID_ProxyDetector{0xB4CB1E28};
 
 // What the clients pass as `mode`. Providers of this module have no other.
 inline constexpr std::uint32_t kResolveProxyMode = 1;
+// The time limit of callers that have none of their own.
+inline constexpr std::uint32_t kResolveProxyTimeoutMs = 30'000;
+// What prompts are given as `reason`.
+inline constexpr std::uint32_t kPromptReason = 0;
 
 // The end of a prompt: one of the two is called once, on any thread, maybe before the call that
 // started the prompt returns.
@@ -42,7 +46,7 @@ struct IPromptTaskController : oxu::Interface<0xAA5E7C67> {
   virtual oxu::result_t Cancel() = 0;
 };
 
-// The host's prompts, of which the first is preferred. `reason` is 0.
+// The host's prompts, of which the first is preferred.
 struct IAsyncProxyAuthenticationPrompt : oxu::Interface<0xC5BF34AF> {
   virtual oxu::result_t PromptAuthenticationAsync(std::uint32_t reason, const ProxySettings& proxy,
                                                   IAsyncPromptCallbacks* callbacks,
