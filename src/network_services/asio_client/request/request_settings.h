@@ -1,0 +1,77 @@
+// What is asked of the HTTP client in one request.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include <oxu/network_services/http/http_request.h>
+#include <oxu/network_services/proxy/proxy_settings.h>
+#include <oxu/runtime/value/ip_address.h>
+
+#include "network_services/asio_client/stream/body_stream.h"
+#include "oxu/runtime/trace/trace_stream.h"
+
+namespace network_casablanca {
+
+using network_services::http_client::HttpHeaders;
+using network_services::http_client::HttpProgressInfo;
+using network_services::http_client::RequestType;
+
+// Credentials for the server.
+struct HttpAuthorization {
+  std::uint32_t authType = network_services::kProxyAuthAny;  // a ProxyAuthType, other than "any"
+  // UTF-8 texts, encrypted by the host's IMemoryCryptor.
+  oxu::vector_t<std::uint8_t> encryptedUserName = {};
+  oxu::vector_t<std::uint8_t> encryptedPassword = {};
+};
+
+// Either may be left invalid. Both are used on the I/O thread.
+struct RequestBody {
+  // What is sent. It must know its size, and be able to seek if it is to be sent again.
+  InputStream input = {};
+  // Where the answer's body goes, as it arrives; a write that fails ends the request. Without it
+  // the body gathers in memory, in HttpResponseMessage::body.
+  OutputStream output = {};
+};
+
+// Times are milliseconds; without one there is no limit.
+struct RequestSettings {
+  static constexpr std::uint32_t kAllDecoders = 0xFFFFFFFF;
+
+  RequestSettings(RequestType method, oxu::string_view_t url) : url(url), method(method) {}
+
+  oxu::string_t url;
+  RequestType method;
+  // For sending the request until the answer's header is there, and for each read of its body.
+  std::optional<std::uint64_t> requestTimeout;
+  // For finding the proxies, and again for all that follows until the request can be sent.
+  std::optional<std::uint64_t> connectTimeout;
+  RequestBody body;
+  HttpHeaders headers;
+  std::function<void(const HttpProgressInfo&)> httpProgressInfo;  // called on the I/O thread
+  // The server's address, in place of resolving the URL's host. Port 0 stands for the URL's.
+  std::optional<oxu::ip_endpoint_t> m_endpoint;
+  std::uint32_t endpointOptions = 0;  // kConnectDirectly
+  oxu::string_t customSni;
+  std::uint32_t useContentDecoders = kAllDecoders;  // 0x1 gzip, 0x2 deflate
+  std::uint16_t maxRedirectsCount = 0xFFFF;         // with 0, a redirect is the answer
+  bool hideCertificateCheckErrors = false;          // all become eInvalidPeerCertificate
+  bool keepAlive = true;
+  std::optional<network_services::ProxySettings> customProxySettings;
+  std::optional<HttpAuthorization> httpAuthorization;
+};
+
+oxu::TraceStream& operator<<(oxu::TraceStream& stream, const RequestSettings& request);
+
+// Whether the method is one that has a body, and there is something to send.
+bool HasRequestBody(const RequestSettings& request);
+
+// Of the first header of this name, in any letter case; empty when there is none.
+oxu::string_view_t FindHeaderValue(const HttpHeaders& headers, oxu::string_view_t name);
+bool HasHeader(const HttpHeaders& headers, oxu::string_view_t name);
+
+// "text/html; charset=utf-8" as "text/html".
+oxu::string_view_t StripHeaderParameters(oxu::string_view_t value);
+
+}  // namespace network_casablanca
