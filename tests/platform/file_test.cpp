@@ -13,6 +13,7 @@
 
 #include "platform/files/directory.h"
 #include "platform/files/mapped_file.h"
+#include "platform/files/whole_file.h"
 #include "platform/process/clock.h"
 #include "support/temporary_folder.h"
 
@@ -75,6 +76,40 @@ TEST_F(FileTest, TellsMissingFilesFromMissingFolders) {
             kNoError);
 }
 
+TEST_F(FileTest, IsEmptiedOnlyWhenItsHolderSharesWriting) {
+  for (const std::uint32_t access : {kAccessWrite | kShareAll, 0u, kAccessRead | kShareAll}) {
+    for (const Disposition disposition : {kCreateAlways, kTruncateExisting}) {
+      const std::u16string path = folder.Write("file", "kept");
+      File holder;
+      File comer;
+      std::uint64_t size = 0;
+      ASSERT_EQ(holder.Open(path, kReadWrite, kOpenExisting), kNoError);
+      EXPECT_EQ(comer.Open(path, access, disposition), kSharingViolation);
+      EXPECT_EQ(holder.GetSize(&size), kNoError);
+      EXPECT_EQ(size, 4u);
+
+      ASSERT_EQ(holder.Close(), kNoError);
+      ASSERT_EQ(comer.Open(path, access, disposition), kNoError);
+      EXPECT_EQ(comer.GetSize(&size), kNoError);
+      EXPECT_EQ(size, 0u);
+      std::size_t written = 0;
+      EXPECT_EQ(comer.Write("x", 1, &written), access & kAccessWrite ? kNoError : kAccessDenied);
+    }
+  }
+}
+
+TEST_F(FileTest, ThatIsReplacedStaysItsOwners) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can write another user's private file";
+  const std::u16string path = folder.Write("file", "old");
+  const std::string native(path.begin(), path.end());
+  ASSERT_EQ(chown(native.c_str(), 12345, 23456), 0);
+  ASSERT_EQ(ReplaceFile(path, "new"), kNoError);
+  struct stat status;
+  ASSERT_EQ(stat(native.c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, 12345u);
+  EXPECT_EQ(status.st_gid, 23456u);
+}
+
 TEST_F(FileTest, ShareModes) {
   constexpr std::uint32_t kSharesReading = kShareRead;
   constexpr std::uint32_t kSharesBoth = kShareRead | kShareWrite;
@@ -90,6 +125,8 @@ TEST_F(FileTest, ShareModes) {
       {kReadWrite | kSharesReading, kAccessRead | kSharesBoth, kNoError},
       {kReadWrite | kSharesBoth, kReadWrite | kSharesBoth, kNoError},
       {kAccessRead, kAccessRead | kSharesReading, kSharingViolation},
+      {kReadWrite, kAccessWrite | kSharesBoth, kSharingViolation},
+      {kAccessRead | kSharesReading, kAccessWrite | kSharesBoth, kSharingViolation},
       {kReadWrite, 0, kNoError},  // only to ask for facts
   };
   const std::u16string path = folder.Write("file", "kept");

@@ -21,7 +21,8 @@ constexpr std::uint64_t kLargestOffset = std::numeric_limits<off_t>::max();
 
 struct OpenRequest {
   int flags = O_CLOEXEC | O_NOCTTY;
-  int lock = 0;  // for flock; 0 none
+  int lock = 0;          // for flock; 0 none
+  bool changes = false;  // writes or empties
   bool empties = false;
   bool takes_folders = false;
   bool follows_links = true;
@@ -53,7 +54,8 @@ Error Translate(std::uint32_t access, std::uint32_t disposition, std::uint32_t o
 
   const bool writes = access & kAccessWrite;
   const bool reads = access & (kAccessRead | kAccessExecute | kAccessDelete);
-  if (writes || made.empties) {
+  made.changes = writes || made.empties;
+  if (writes) {
     made.flags |= reads ? O_RDWR : O_WRONLY;
   } else if (!reads && disposition == kOpenExisting) {
     made.flags |= O_PATH;  // for its facts only, which needs no right to the file
@@ -118,6 +120,40 @@ int OpenWithoutWaiting(const char* path, const OpenRequest& request) {
   return descriptor < 0 && errno == EWOULDBLOCK ? open_with(0) : descriptor;
 }
 
+// False when another open file is in the way. Any other failure: the file system has no locks.
+bool TryLock(const File& file, int lock) {
+  return RetryInterrupted([&] { return flock(file.descriptor(), lock | LOCK_NB); }) == 0 ||
+         errno != EWOULDBLOCK;
+}
+
+// Whoever denies writing holds a lock, so a writer needs the exclusive one at least for a moment.
+// What is in his way may be no more than another writer's moment.
+bool LockForAMoment(const File& file) {
+  for (useconds_t pause = 50; pause < 50'000; pause *= 2) {
+    if (TryLock(file, LOCK_EX)) return true;
+    usleep(pause);
+  }
+  return TryLock(file, LOCK_EX);
+}
+
+// One that is not open for writing is emptied through a second descriptor, so that it stays so.
+Error Empty(const File& file, const char* path, const OpenRequest& request, bool* stale) {
+  struct stat status;
+  if (fstat(file.descriptor(), &status) != 0) return LastError().number();
+  if (!S_ISREG(status.st_mode)) return kNoError;
+  if ((request.flags & O_ACCMODE) != O_RDONLY) {
+    return ftruncate(file.descriptor(), 0) == 0 ? kNoError : LastError().number();
+  }
+  if (status.st_size == 0) return kNoError;
+  const OpenRequest for_writing{.flags = O_WRONLY | O_CLOEXEC,
+                                .follows_links = request.follows_links};
+  const File writer(OpenWithoutWaiting(path, for_writing));
+  struct stat written;
+  if (!writer.is_open() || fstat(writer.descriptor(), &written) != 0) return LastError().number();
+  *stale = written.st_dev != status.st_dev || written.st_ino != status.st_ino;
+  return *stale || ftruncate(writer.descriptor(), 0) == 0 ? kNoError : LastError().number();
+}
+
 // Prepares a file that has just been opened. kNoError with `stale` set: the name has meanwhile gone
 // to another file, whose holder this lock would not keep out.
 Error Prepare(const File& file, const char* path, const OpenRequest& request, bool* stale) {
@@ -137,20 +173,22 @@ Error Prepare(const File& file, const char* path, const OpenRequest& request, bo
     fcntl(file.descriptor(), F_SETFL, 0);  // reads wait as they do elsewhere
   }
 
-  if (request.lock != 0) {
-    const int locked =
-        RetryInterrupted([&] { return flock(file.descriptor(), request.lock | LOCK_NB); });
-    if (locked != 0 && errno == EWOULDBLOCK) return refuse(kSharingViolation);
-    // Any other failure: the file system has no locks.
-    if (locked == 0 && !StillNamed(path, status)) {
-      *stale = true;
-      return kNoError;
+  const bool locks_for_a_moment =
+      request.changes && request.lock != LOCK_EX && S_ISREG(status.st_mode);
+  if (locks_for_a_moment || request.lock != 0) {
+    if (!(locks_for_a_moment ? LockForAMoment(file) : TryLock(file, request.lock))) {
+      return refuse(kSharingViolation);
     }
+    *stale = !StillNamed(path, status);
+    if (*stale) return kNoError;
+  }
+  if (request.empties) {
+    if (const Error error = Empty(file, path, request, stale)) return error;
+  }
+  if (locks_for_a_moment && !TryLock(file, request.lock != 0 ? request.lock : LOCK_UN)) {
+    return refuse(kSharingViolation);
   }
 
-  if (request.empties && S_ISREG(status.st_mode) && ftruncate(file.descriptor(), 0) != 0) {
-    return LastError().number();
-  }
   if (request.advice != POSIX_FADV_NORMAL) {
     posix_fadvise(file.descriptor(), 0, 0, request.advice);
   }

@@ -3,7 +3,8 @@
 // Open files are not inherited by programs that the host starts. Share modes are advisory: they
 // bind the programs that open their files here (or use flock), and others not at all. One writer
 // that doesn't share writing keeps other such writers out, and readers that don't share writing; an
-// open that shares all it needs is never refused and refuses nobody.
+// open that shares all it needs refuses nobody. Nobody may write or empty a file whose holder
+// doesn't share writing.
 #pragma once
 
 #include <cstddef>

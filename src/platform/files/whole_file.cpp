@@ -49,9 +49,9 @@ class Draft {
       is_named_ = true;
     }
     struct stat former;
-    if (stat(path_.c_str(), &former) == 0 &&
-        fchmod(file_.descriptor(), former.st_mode & 0777) != 0) {
-      return LastError().number();
+    if (stat(path_.c_str(), &former) == 0) {
+      KeepOwner(former);
+      if (fchmod(file_.descriptor(), former.st_mode & 0777) != 0) return LastError().number();
     }
     std::size_t written;
     if (const Error error = file_.Write(content.data(), content.size(), &written)) return error;
@@ -74,6 +74,12 @@ class Draft {
   }
 
  private:
+  // As far as this user may: only a privileged one gives files away, others can keep the group.
+  bool KeepOwner(const struct stat& former) {
+    return fchown(file_.descriptor(), former.st_uid, former.st_gid) == 0 ||
+           fchown(file_.descriptor(), static_cast<uid_t>(-1), former.st_gid) == 0;
+  }
+
   const std::string path_;
   std::string folder_;
   std::string name_;  // beside the path, and nobody else's

@@ -30,9 +30,10 @@ void EnsureTrailingSeparator(wstring_t& path) {
 
 void AppendPath(wstring_t& path, wstring_view_t tail) {
   if (tail.empty()) return;
-  path.reserve(path.size() + 1 + tail.size());
+  const wstring_t copy(tail);  // it may lie in the path, which moves
+  path.reserve(path.size() + 1 + copy.size());
   if (!path.empty()) EnsureTrailingSeparator(path);
-  path.append(tail);
+  path.append(copy);
 }
 
 }  // namespace oxu::filesystem
