@@ -4,6 +4,10 @@
 // Elements of an array are named by their index, "0007". A new node becomes an array when the first
 // name it is given has at least four characters, all of them digits. Several threads may use the
 // nodes of one storage.
+//
+// Unsigned fields of records appear signed, which stored files rely on: 4294967295 is -1. The
+// stream is rewritten in place: a process that is killed meanwhile can leave a well-formed mixture
+// of old and new.
 #pragma once
 
 #include <cstdint>
@@ -15,6 +19,7 @@
 
 namespace oxu {
 
+// Needs no service.
 inline constexpr FactoryClass CLSID_JsonStorageFactory{0x0D08A85C};
 
 struct JsonStorageSettings {

@@ -18,6 +18,7 @@
 
 namespace oxu {
 
+// Needs IStorageSerializer, under the key CLSID_StorageSerializer.
 inline constexpr FactoryClass CLSID_SerializableDataStorageFactory{0x3138F78D};
 
 // Stands before the first record at first. Records that are saved or removed meanwhile change what

@@ -10,6 +10,9 @@
 // that it had.
 //
 // All operations may be used by several threads at once.
+//
+// A record is stored with its serid as the value "unique_id", and is not restored without it unless
+// the options say so. That holds for files written by hand, too.
 #pragma once
 
 #include <cstdint>
@@ -25,6 +28,7 @@
 
 namespace oxu {
 
+// Use the IMetaInfoProvider of the locator for records whose descriptor they are not given.
 inline constexpr FactoryClass CLSID_StorageSerializer{0x79131E29};
 inline constexpr FactoryClass CLSID_StorageSerializerFactory{0x66053A85};
 

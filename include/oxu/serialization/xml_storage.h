@@ -2,7 +2,14 @@
 // element is its value with the empty name.
 //
 // Names that don't begin with a letter are kept with "item_" before them, and are reported so.
-// Several threads may use the nodes of one storage.
+// Several threads may use the nodes of one storage. Documents are saved in UTF-8.
+//
+// Stored files rely on these, surprising as they are:
+// - A narrow string is widened byte by byte, so UTF-8 in one looks garbled to other readers.
+// - Signed fields of records appear unsigned: -1 is 4294967295.
+//
+// A file is replaced whole. A stream is rewritten in place: a process that is killed meanwhile can
+// leave a well-formed mixture of old and new.
 #pragma once
 
 #include <cstdint>
@@ -15,6 +22,7 @@
 
 namespace oxu {
 
+// Need no service.
 inline constexpr FactoryClass CLSID_XmlStorageFactory{0x624D978F};
 inline constexpr FactoryClass CLSID_XmlStorageFactory2{0x6332D8FD};
 

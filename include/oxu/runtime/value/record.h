@@ -12,11 +12,12 @@
 // are. How a field is stored follows from its type:
 //
 //   numbers, bool, enumerations, datetime_t, texts, variant_t, any_t    a single value
+//   guid_t, arrays and vectors of bytes                                 a single value
 //   a record                                                            a record in the record
-//   vector_t<T>, T[n]                                                   a list of any of these
-//   optional_t<T>                                                       the same, or nothing
-//   any_record_t<T>              an owned record of type T or of one that derives from T, or none
-//   specific_data_t              bytes that the serializer's caller may encrypt
+//   vector_t<T>, T[n]                                                   a list of these, but byte
+//   vectors optional_t<T>                                                       the same, or
+//   nothing any_record_t<T>              an owned record of type T or of one that derives from T,
+//   or none specific_data_t              bytes that the serializer's caller may encrypt
 //
 // A field of another type does not compile. If the record derives from another record, the fields
 // of that one come first.
@@ -36,6 +37,7 @@
 #include <oxu/runtime/value/any.h>
 #include <oxu/runtime/value/datetime.h>
 #include <oxu/runtime/value/descriptor.h>
+#include <oxu/runtime/value/guid.h>
 #include <oxu/runtime/value/optional.h>
 #include <oxu/runtime/value/variant.h>
 #include <oxu/runtime/value/vector.h>
@@ -279,15 +281,17 @@ struct Field<any_record_t<T>> {
 };
 
 // The type and the kind of the elements are the field's, too.
-template <class T>
-constexpr FieldEntry DescribeElements(std::uint32_t flags, std::size_t size,
-                                      const IVectorAccess* access) {
+template <class T, std::uint32_t Flags>
+constexpr FieldEntry DescribeElements(std::size_t size, const IVectorAccess* access) {
   constexpr FieldEntry element = Field<T>::kEntry;
-  static_assert(element.flags != kFieldOnlyExtended &&
-                    !(element.flags & (kFieldIsVector | kFieldIsArray | kFieldIsSpecificData)),
+  constexpr bool is_byte_array = element.flags == kFieldIsArray && element.type == kTypeInt8;
+  static_assert(is_byte_array ? Flags == kFieldIsVector
+                              : element.flags != kFieldOnlyExtended &&
+                                    !(element.flags &
+                                      (kFieldIsVector | kFieldIsArray | kFieldIsSpecificData)),
                 "a list holds values and records, not lists and optionals");
   return {.type = element.type,
-          .flags = flags | (element.flags & kFieldKindMask),
+          .flags = Flags | (element.flags & (kFieldKindMask | kFieldIsArray)),
           .size = static_cast<std::uint32_t>(size),
           .detail = {.elements = access}};
 }
@@ -296,17 +300,19 @@ template <class T>
 struct Field<vector_t<T>> {
   static constexpr VectorAccess<T> kAccess{CellOf<T>()};
   static constexpr FieldEntry kEntry =
-      DescribeElements<T>(kFieldIsVector, sizeof(vector_t<T>), &kAccess);
+      DescribeElements<T, kFieldIsVector>(sizeof(vector_t<T>), &kAccess);
 };
 
 template <class T, std::size_t Length>
 struct Field<T[Length]> {
   static constexpr ArrayAccess<T, Length> kAccess{CellOf<T>()};
   static constexpr FieldEntry kEntry =
-      DescribeElements<T>(kFieldIsArray, sizeof(T[Length]), &kAccess);
+      DescribeElements<T, kFieldIsArray>(sizeof(T[Length]), &kAccess);
 };
 template <class T, std::size_t Length>
 struct Field<std::array<T, Length>> : Field<T[Length]> {};
+template <>
+struct Field<guid_t> : Field<std::uint8_t[sizeof(guid_t)]> {};
 
 template <>
 struct Field<specific_data_t> {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <type_traits>
 
 #include <oxu/runtime/text/text_convert.h>
@@ -42,6 +43,15 @@ const char* DecodeTerminated(const char* at, const char* end, std::size_t count,
   return out.size() == count && at != end && *at == 0 ? at + 1 : nullptr;
 }
 
+// Into whatever type of that size the field has.
+template <class Bits>
+result_t ReadBits(BinaryInput& input, void* value) {
+  Bits bits = 0;
+  const result_t result = sizeof(Bits) <= 2 ? input.ReadFixed(&bits) : input.ReadNumber(&bits);
+  if (Succeeded(result)) std::memcpy(value, &bits, sizeof(bits));
+  return result;
+}
+
 }  // namespace
 
 result_t BinaryReader::ReadHeader(std::uint32_t* version) {
@@ -67,6 +77,29 @@ result_t BinaryReader::RestoreValue(const FieldLayer&, variant_t& value) {
     }
   });
   return result;
+}
+
+result_t BinaryReader::RestorePlainValue(std::uint32_t type, void* value) {
+  switch (type) {
+    case kTypeBool:
+      return Read(*static_cast<bool*>(value));
+    case kTypeInt8:
+      return ReadBits<std::uint8_t>(input_, value);
+    case kTypeInt16:
+      return ReadBits<std::uint16_t>(input_, value);
+    case kTypeInt32:
+    case kTypeFloat:
+      return ReadBits<std::uint32_t>(input_, value);
+    case kTypeInt64:
+    case kTypeDouble:
+    case kTypeDateTime:
+      return ReadBits<std::uint64_t>(input_, value);
+    case kTypeString:
+      return Read(*static_cast<string_t*>(value));
+    case kTypeWideString:
+      return Read(*static_cast<wstring_t*>(value));
+  }
+  return eNotImplemented;
 }
 
 result_t BinaryReader::Read(bool& value) {
@@ -251,7 +284,9 @@ result_t BinaryReader::RestoreVector(const FieldLayer& field, void* vector) {
   if (count > input_.left()) return eOutOfSpace;
   const FieldLayer element = field.Element();
   return RestoreElements(field, vector, count, [&](std::uint32_t, void* value) {
-    return RestoreElement(element, value);
+    const result_t plain =
+        element.flags == 0 ? RestorePlainValue(element.type, value) : eNotImplemented;
+    return plain != eNotImplemented ? plain : RestoreElement(element, value);
   });
 }
 

@@ -32,6 +32,7 @@ class BinaryReader final : public RecordReader {
   result_t RestoreAnyValue(const FieldLayer& field, types::any_t& value) override;
   result_t SkipRecord(const FieldLayer& field, RecordForm form) override;
   result_t SkipAnyValue(const FieldLayer& field) override;
+  result_t RestorePlainValue(std::uint32_t type, void* value) override;
   result_t RestoreFields(const StructureDescriptor& descriptor, void* record,
                          RecordLevel level) override;
   bool IsEndOfRecord(result_t result) const override;

@@ -1,6 +1,7 @@
 #include "oxu/serialization/binary_serializer/binary_writer.h"
 
 #include <bit>
+#include <cstring>
 #include <type_traits>
 
 #include <oxu/runtime/text/text_convert.h>
@@ -10,6 +11,17 @@
 #include "oxu/serialization/walker/scratch_memory.h"
 
 namespace oxu {
+namespace {
+
+// Whatever type of that size the field has.
+template <class Bits>
+Bits BitsAt(const void* value) {
+  Bits bits;
+  std::memcpy(&bits, value, sizeof(bits));
+  return bits;
+}
+
+}  // namespace
 
 result_t BinaryWriter::Write(const void* record, const StructureDescriptor& descriptor) {
   const result_t result = WriteHeader();
@@ -46,7 +58,33 @@ result_t BinaryWriter::StoreValue(const FieldLayer& field, const variant_t& valu
   return result;
 }
 
-result_t BinaryWriter::StoreText(const FieldLayer&, string_view_t text) {
+result_t BinaryWriter::StorePlainValue(std::uint32_t type, const void* value) {
+  switch (type) {
+    case kTypeBool:
+      return output_.WriteFixed(BitsAt<std::uint8_t>(value) != 0);
+    case kTypeInt8:
+      return output_.WriteFixed(BitsAt<std::uint8_t>(value));
+    case kTypeInt16:
+      return output_.WriteFixed(BitsAt<std::uint16_t>(value));
+    case kTypeInt32:
+    case kTypeFloat:
+      return output_.WriteNumber(BitsAt<std::uint32_t>(value));
+    case kTypeInt64:
+    case kTypeDouble:
+    case kTypeDateTime:
+      return output_.WriteNumber(BitsAt<std::uint64_t>(value));
+    case kTypeString:
+      return WriteText(*static_cast<const string_t*>(value));
+    case kTypeWideString:
+      return WriteText(*static_cast<const wstring_t*>(value));
+  }
+  return eNotImplemented;
+}
+
+result_t BinaryWriter::StoreText(const FieldLayer&, string_view_t text) { return WriteText(text); }
+result_t BinaryWriter::StoreText(const FieldLayer&, wstring_view_t text) { return WriteText(text); }
+
+result_t BinaryWriter::WriteText(string_view_t text) {
   if (!(flags_ & eBinaryStreamFormat) || text.empty()) {
     return WriteBytes(text.data(), text.size(), true);
   }
@@ -56,7 +94,7 @@ result_t BinaryWriter::StoreText(const FieldLayer&, string_view_t text) {
 }
 
 // The length counts units in both forms. In streams the text itself is UTF-8.
-result_t BinaryWriter::StoreText(const FieldLayer&, wstring_view_t text) {
+result_t BinaryWriter::WriteText(wstring_view_t text) {
   if (!(flags_ & eBinaryStreamFormat) || text.empty()) {
     const result_t result = output_.WriteNumber(text.size());
     return Failed(result) ? result : WriteUnits(text);
@@ -130,8 +168,11 @@ result_t BinaryWriter::StoreVector(const FieldLayer& field, const void* vector) 
   if (Succeeded(result)) result = output_.WriteNumber(count);
   if (Failed(result)) return result;
   const FieldLayer element = field.Element();
-  return StoreElements(field, vector,
-                       [&](const void* value) { return StoreElement(element, value); });
+  return StoreElements(field, vector, [&](const void* value) {
+    const result_t plain =
+        element.flags == 0 ? StorePlainValue(element.type, value) : eNotImplemented;
+    return plain != eNotImplemented ? plain : StoreElement(element, value);
+  });
 }
 
 result_t BinaryWriter::StoreCustomField(const FieldLayer& field, const void* value) {

@@ -32,12 +32,15 @@ class BinaryWriter final : public RecordWriter {
   result_t StoreText(const FieldLayer& field, wstring_view_t text) override;
   result_t StoreFloat(const FieldLayer& field, float value) override;
   result_t StoreAnyValue(const FieldLayer& field, const types::any_t& value) override;
+  result_t StorePlainValue(std::uint32_t type, const void* value) override;
   result_t StoreFields(const StructureDescriptor& descriptor, const void* record,
                        RecordLevel level) override;
   void OnFieldError(const StructureDescriptor& descriptor, const FieldEntry& field,
                     result_t result) override;
 
   result_t WriteHeader();
+  result_t WriteText(string_view_t text);
+  result_t WriteText(wstring_view_t text);
   result_t WriteUnits(wstring_view_t text);
   result_t WriteBytes(const void* bytes, std::size_t size, bool lasts);
 

@@ -162,8 +162,9 @@ bool ReadNumber(string_view_t text, Number* number) {
     if (ch < '0' || ch > '9') return false;
     value = value * 10 + (ch - '0');
   }
+  if (text.empty()) return false;
   *number = static_cast<Number>(is_negative ? 0 - value : value);
-  return !text.empty();
+  return true;
 }
 
 // Calls `take(byte)` for each group of one or two digits, until that answers other than sOk.
@@ -185,8 +186,9 @@ result_t ReadBytes(string_view_t text, Take take) {
 
 struct ValueReader {
   result_t operator()(bool& flag) const {
+    if (text != "true" && text != "false") return eUnexpected;
     flag = text == "true";
-    return Checked(flag || text == "false");
+    return sOk;
   }
   template <std::integral Number>
   result_t operator()(Number& number) const {

@@ -4,15 +4,17 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <numeric>
+#include <map>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include <oxu/runtime/text/string_view.h>
 
 namespace oxu {
 
-// Remembers the order of names that stand in a list elsewhere. The list may grow meanwhile; each
-// name that is taken away makes its version greater by 1.
+// Remembers the names that stand in a list elsewhere. The list may grow meanwhile; each name that
+// is taken away makes its version greater by 1.
 class NameIndex {
  public:
   // The first place of a name among `count`, of which `name_at(place)` answers one, or npos.
@@ -24,44 +26,43 @@ class NameIndex {
       }
       return npos;
     }
-    if (version != version_) order_.clear();
+    if (version != version_) {
+      places_.clear();
+      names_.clear();
+    }
     version_ = version;
-    Learn(count, name_at);
-    const auto found = std::lower_bound(
-        order_.begin(), order_.end(), name,
-        [&](std::uint32_t place, string_view_t wanted) { return name_at(place) < wanted; });
-    return found != order_.end() && name_at(*found) == name ? *found : npos;
+    while (places_.size() < count) Learn(name_at(places_.size()));
+
+    const std::string_view wanted(name);
+    const auto found = names_.lower_bound(wanted);
+    if (found == names_.end() || found->first != wanted) return npos;
+    const auto number_of = [](Names::iterator entry) { return entry->second; };
+    return std::ranges::lower_bound(places_, found->second, {}, number_of) - places_.begin();
   }
 
   // Saves learning all names anew after the one at `place` was taken away, which made `version`.
   void Removed(std::size_t place, std::uint32_t version) {
     if (version_ + 1 != version) return;
     version_ = version;
-    std::erase(order_, place);
-    for (std::uint32_t& later : order_) later -= later > place;
+    if (place >= places_.size()) return;
+    names_.erase(places_[place]);
+    places_.erase(places_.begin() + place);
   }
 
  private:
-  static constexpr std::size_t kFew = 16;
+  // Each name with a number that grows along the list, and that no removal changes.
+  using Names = std::multimap<std::string, std::uint64_t, std::less<>>;
 
-  template <class NameAt>
-  void Learn(std::size_t count, NameAt name_at) {
-    const auto is_before = [&](std::uint32_t a, std::uint32_t b) {
-      const int order = string_view_t(name_at(a)).compare(name_at(b));
-      return order < 0 || (order == 0 && a < b);
-    };
-    if (order_.empty()) {
-      order_.resize(count);
-      std::iota(order_.begin(), order_.end(), 0);
-      std::sort(order_.begin(), order_.end(), is_before);
-    }
-    while (order_.size() < count) {
-      const auto place = static_cast<std::uint32_t>(order_.size());
-      order_.insert(std::upper_bound(order_.begin(), order_.end(), place, is_before), place);
-    }
+  static constexpr std::size_t kFew = 32;
+
+  void Learn(string_view_t name) {
+    if (places_.size() == places_.capacity()) places_.reserve(2 * places_.size() + 1);
+    places_.push_back(names_.emplace(std::string_view(name), next_number_++));
   }
 
-  std::vector<std::uint32_t> order_;  // the places, by name and then as they stand
+  Names names_;
+  std::vector<Names::iterator> places_;
+  std::uint64_t next_number_ = 0;
   std::uint32_t version_ = 0;
 };
 

@@ -50,10 +50,14 @@ bool CanNameNode(string_view_t name) {
 wstring_t ToKey(IStorage& parent, const string_t& node_name) {
   string_view_t name = node_name;
   if (HasXmlPrefix(name)) {
-    // Other storages don't find the child without the prefix: it is the key's own.
+    // Other storages find no child without the prefix, or another one: it is the key's own.
     const char* const rest = node_name.c_str() + kXmlPrefix.size();
     ObjectPtr<IStorage> found;
-    if (*rest && Succeeded(parent.GetNode(rest, found.Ref()))) name = rest;
+    std::uint32_t size = 0;
+    if (*rest && Succeeded(parent.GetNode(rest, found.Ref())) &&
+        Succeeded(found->GetName(nullptr, &size)) && size >= node_name.size()) {
+      name = rest;
+    }
   }
   wstring_t key;
   const result_t result =

@@ -1,6 +1,7 @@
 #include "oxu/serialization/storage_serializer/serializable_data_storage.h"
 
 #include <utility>
+#include <vector>
 
 #include <oxu/runtime/text/text_convert.h>
 
@@ -16,17 +17,23 @@ bool Has(IStorage& node, const string_t& name) {
   return Succeeded(node.GetNode(name.c_str(), child.Ref()));
 }
 
-// A long number would make a list of a JSON node, whose elements change their names when others go.
-// With this in front it has the name that XML storages give it anyway.
-constexpr string_view_t kNumberPrefix = "item_";
-
-bool IsLongNumber(string_view_t name) { return name.size() >= 4 && IsIndexName(name); }
+// A long number as its first name would make a list of a JSON node, whose elements change their
+// names when others go. So another child stands there meanwhile.
+result_t AddNamedNode(IStorage& node, const string_t& name, ObjectPtr<IStorage>& child) {
+  constexpr char kPlaceholder[] = "placeholder";
+  const bool needs_placeholder = name.size() >= 4 && IsIndexName(name) &&
+                                 Failed(node.GetNode(0u, child.Ref())) &&
+                                 Succeeded(node.AddNode(kPlaceholder, child.Ref()));
+  const result_t result = node.AddNode(name.c_str(), child.Ref());
+  if (needs_placeholder) node.RemoveNode(kPlaceholder);
+  return result;
+}
 
 // Leaves nothing behind when the record can't be stored.
 result_t Add(IStorage& node, const string_t& name, IStorageSerializer& serializer,
              const AnyRecordPointer& value) {
   ObjectPtr<IStorage> child;
-  result_t result = node.AddNode(name.c_str(), child.Ref());
+  result_t result = AddNamedNode(node, name, child);
   if (Failed(result)) return result;
   if (!Has(node, name)) {  // in JSON a value of that name may hide it
     const variant_t nothing{};
@@ -58,7 +65,6 @@ result_t SerializableDataStorage::RunWithName(const wstring_t& key, Operation op
     string_t name;
     const result_t result =
         text::ConvertEx<text::Utf16CharConverter, text::Utf8CharConverter>(key, name);
-    if (IsLongNumber(name) && !Has(node, name)) name.insert(0, kNumberPrefix);
     return Failed(result) ? result : operation(node, serializer, name);
   });
 }
@@ -117,11 +123,13 @@ result_t SerializableDataStorage::Clear() {
   return Run([](IStorage& node, IStorageSerializer&) {
     std::uint32_t count = 0;
     result_t result = node.GetNodesCount(&count);
-    string_t name;
-    for (; Succeeded(result) && count > 0; --count) {
-      result = ReadNodeName(node, 0, &name);
-      if (Succeeded(result)) result = node.RemoveNode(name.c_str());
+    std::vector<string_t> names(Succeeded(result) ? count : 0);
+    for (std::uint32_t index = 0; Succeeded(result) && index < count; ++index) {
+      result = ReadNodeName(node, index, &names[index]);
     }
+    // The last one first: no other has to move up.
+    for (; Succeeded(result) && count > 0; --count)
+      result = node.RemoveNode(names[count - 1].c_str());
     return result;
   });
 }
@@ -146,10 +154,7 @@ result_t SerializableDataEnumerator::GetKey(wstring_t* key) {
   return storage_->Run([&](IStorage& node, IStorageSerializer&) {
     string_t name;
     if (passed_ == 0 || Failed(ReadNodeName(node, passed_ - 1, &name))) return eOutOfRange;
-    const string_view_t view = name;
-    const bool has_prefix =
-        view.starts_with(kNumberPrefix) && IsLongNumber(view.substr(kNumberPrefix.size()));
-    *key = ToKey(node, has_prefix ? string_t(view.substr(kNumberPrefix.size())) : name);
+    *key = ToKey(node, name);
     return sOk;
   });
 }

@@ -66,7 +66,7 @@ result_t StorageReader::RestoreVector(const FieldLayer& field, void* vector) {
 // An array has as many elements as ever, whatever is stored.
 result_t StorageReader::CountElements(const FieldLayer& field, const FieldLayer& element,
                                       const void* vector, std::uint32_t* count) const {
-  if (field.Has(kFieldIsArray)) return field.elements->Size(vector, count);
+  if (field.IsArray()) return field.elements->Size(vector, count);
   if (element.kind() != ValueKind::Basic) return place_.node->GetNodesCount(count);
   if (HasAnyType(element)) return CountTypes(count);
   const result_t result = place_.node->GetValuesCount(count);

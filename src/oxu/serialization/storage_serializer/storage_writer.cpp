@@ -124,7 +124,7 @@ result_t StorageWriter::StoreVector(const FieldLayer& field, const void* vector)
   const result_t result = AddNode(field.name, node);
   if (Failed(result)) return result;
   Place place(std::move(node));
-  place.keeps_null = field.Has(kFieldIsArray);
+  place.keeps_null = field.IsArray();
   return StoreIn(std::move(place), [&] {
     FieldLayer element = field.Element();
     return StoreElements(field, vector, [&](const void* value) {

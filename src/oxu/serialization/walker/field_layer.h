@@ -48,6 +48,9 @@ constexpr std::uint32_t VariantTagOf(std::uint32_t type) {
   return type <= kLastVariantType ? kTags[type] : 0;
 }
 
+// A basic value with nothing between it and its field.
+constexpr bool IsPlain(const FieldEntry& field) { return field.flags == 0 && !field.codec; }
+
 struct FieldLayer {
   // A value that is no field of the record.
   explicit FieldLayer(const char* name) : name(name) {}
@@ -71,10 +74,15 @@ struct FieldLayer {
     return HasElements() || Has(kFieldWholeByPointer | kFieldIsEnabledValue | kFieldIsOptional |
                                 kFieldByPointer | kFieldIsSpecificData);
   }
-  // Bytes are stored as one value, not as elements.
-  bool HasElements() const { return Has(kFieldIsVector | kFieldIsArray) && type != kTypeInt8; }
-  bool IsByteVector() const { return Has(kFieldIsVector) && type == kTypeInt8; }
-  bool IsByteArray() const { return Has(kFieldIsArray) && type == kTypeInt8; }
+  // Bytes are stored as one value, not as elements. With both flags, they are a vector of arrays.
+  bool HasElements() const {
+    return Has(kFieldIsVector | kFieldIsArray) && !IsByteVector() && !IsByteArray();
+  }
+  bool IsArray() const { return Has(kFieldIsArray) && !Has(kFieldIsVector); }
+  bool IsByteVector() const {
+    return Has(kFieldIsVector) && !Has(kFieldIsArray) && type == kTypeInt8;
+  }
+  bool IsByteArray() const { return IsArray() && type == kTypeInt8; }
 
   // The tag of the variant through which a basic value is handed to the medium; 0 when the type has
   // no such form.
@@ -137,7 +145,7 @@ struct FieldLayer {
   }
   // An element of the vector or array.
   FieldLayer Element(const char* element_name = "") const {
-    FieldLayer layer = Without(kFieldIsVector | kFieldIsArray);
+    FieldLayer layer = Without(type == kTypeInt8 ? kFieldIsVector : kFieldIsVector | kFieldIsArray);
     layer.name = element_name;
     layer.codec = nullptr;
     layer.elements = nullptr;

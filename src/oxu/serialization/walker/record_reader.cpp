@@ -85,7 +85,9 @@ result_t RecordReader::RestoreFields(const StructureDescriptor& descriptor, void
   const std::int32_t outer_index = std::exchange(index_, -1);
   result_t result = sOk;
   for (const FieldEntry* field = descriptor.fields; !field->IsEnd(); ++field) {
-    result = RestoreField(FieldLayer(*field), At(record, field->offset));
+    void* const value = At(record, field->offset);
+    result = IsPlain(*field) ? RestorePlainValue(field->type, value) : eNotImplemented;
+    if (result == eNotImplemented) result = RestoreField(FieldLayer(*field), value);
     if (Succeeded(result) || IsLeftOut(result)) {
       result = sOk;
       continue;
@@ -387,7 +389,7 @@ RecordReader::Elements::Elements(const FieldLayer& field, void* vector, std::uin
 result_t RecordReader::Elements::Begin() {
   const result_t result = field_.elements->Size(vector_, &size_);
   if (Failed(result)) return result;
-  if (size_ < count_ && !field_.Has(kFieldIsArray)) return sOk;
+  if (size_ < count_ && !field_.IsArray()) return sOk;
   size_ = count_;
   return field_.elements->Resize(vector_, count_);
 }
@@ -408,7 +410,7 @@ result_t RecordReader::Elements::Next(void** element) {
 }
 
 void RecordReader::Elements::End() {
-  if (kept_ != size_ && !field_.Has(kFieldIsArray)) field_.elements->Resize(vector_, kept_);
+  if (kept_ != size_ && !field_.IsArray()) field_.elements->Resize(vector_, kept_);
 }
 
 }  // namespace oxu

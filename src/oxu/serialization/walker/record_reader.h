@@ -57,6 +57,8 @@ class RecordReader {
   // eMetaInfoNotFound.
   virtual result_t SkipRecord(const FieldLayer& field, RecordForm form);
   virtual result_t SkipAnyValue(const FieldLayer& field);
+  // A short cut past layers and variants, for the types that the medium has one for.
+  virtual result_t RestorePlainValue(std::uint32_t /*type*/, void*) { return eNotImplemented; }
   virtual result_t RestoreFields(const StructureDescriptor& descriptor, void* record,
                                  RecordLevel level);
   // Whether a field's answer means that the record was stored without the fields from there on.

@@ -44,7 +44,9 @@ result_t RecordWriter::StoreFields(const StructureDescriptor& descriptor, const 
   const std::int32_t outer_index = std::exchange(index_, -1);
   result_t result = sOk;
   for (const FieldEntry* field = descriptor.fields; !field->IsEnd(); ++field) {
-    result = StoreField(FieldLayer(*field), At(record, field->offset));
+    const void* const value = At(record, field->offset);
+    result = IsPlain(*field) ? StorePlainValue(field->type, value) : eNotImplemented;
+    if (result == eNotImplemented) result = StoreField(FieldLayer(*field), value);
     if (result == eMethodNotFound) result = sOk;
     if (Failed(result)) {
       OnFieldError(descriptor, *field, result);

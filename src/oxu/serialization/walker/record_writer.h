@@ -46,6 +46,8 @@ class RecordWriter {
   virtual result_t StoreText(const FieldLayer& field, wstring_view_t text);
   virtual result_t StoreFloat(const FieldLayer& field, float value);
   virtual result_t StoreAnyValue(const FieldLayer& field, const types::any_t& value);
+  // A short cut past layers and variants, for the types that the medium has one for.
+  virtual result_t StorePlainValue(std::uint32_t /*type*/, const void*) { return eNotImplemented; }
   virtual result_t StoreFields(const StructureDescriptor& descriptor, const void* record,
                                RecordLevel level);
   // Called for the innermost field first.

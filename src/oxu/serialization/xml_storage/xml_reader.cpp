@@ -61,6 +61,37 @@ bool IsNamePart(char ch) {
   return IsNameStart(ch) || (ch >= '0' && ch <= '9') || ch == '-' || ch == '.' || ch == ':';
 }
 
+// Whether the ampersand that a text begins with is that of a reference which TinyXML knows.
+bool IsReference(string_view_t text) {
+  for (const char* start : {"&#", "&amp;", "&lt;", "&gt;", "&quot;", "&apos;"}) {
+    if (text.starts_with(start)) return true;
+  }
+  return false;
+}
+
+// TinyXML drops any other ampersand. Those who write "R&D" mean it.
+std::string WithAmpersandsEscaped(string_view_t text) {
+  std::string escaped;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    escaped += text[at];
+    if (text[at] == '&' && !IsReference(text.substr(at))) escaped += "amp;";
+  }
+  return escaped;
+}
+
+// Documents are saved in UTF-8, whatever they were declared to be.
+void DeclareUtf8(XmlElement& document) {
+  if (document.pieces.empty() || document.pieces[0].kind != XmlPiece::kMarkup) return;
+  std::string markup(std::string_view(document.pieces[0].content));
+  if (!markup.starts_with("?xml") || !IsBlank(markup[4])) return;
+  const std::size_t open = markup.find_first_of("\"'", markup.find("encoding"));
+  const std::size_t close = open == markup.npos ? open : markup.find(markup[open], open + 1);
+  if (close == markup.npos) return;
+  const std::string encoding = markup.substr(open + 1, close - open - 1);
+  if (encoding != "utf-8")
+    document.pieces[0].content = markup.replace(open + 1, encoding.size(), "UTF-8");
+}
+
 // Tells lines and columns of ever later places in a text. A tab reaches to the next column after a
 // multiple of 4.
 class PositionCounter {
@@ -120,6 +151,7 @@ class Reader {
     }
     if (!IsOutside()) Fail(TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE);
     if (document.elements.empty()) Fail(TiXmlBase::TIXML_ERROR_DOCUMENT_EMPTY);
+    DeclareUtf8(document);
     return document;
   }
 
@@ -169,19 +201,53 @@ class Reader {
   }
 
   void ReadAttribute(XmlList<XmlAttribute>& attributes) {
-    errors_.ClearError();
-    const char* const next = attribute_.Parse(at_, nullptr, TIXML_ENCODING_UTF8);
-    if (!next) Fail(errors_.Error() ? errors_.ErrorId() : TiXmlBase::TIXML_ERROR_PARSING_ELEMENT);
-    const string_view_t name(attribute_.NameTStr());
-    if (names_.Find(name, elements_, attributes.size(), [&](std::size_t index) {
+    XmlAttribute attribute;
+    const char* const next = ParseAttribute(attribute);
+    if (names_.Find(attribute.name, elements_, attributes.size(), [&](std::size_t index) {
           return string_view_t(attributes[index].name);
         }) != npos) {
       Fail(TiXmlBase::TIXML_ERROR_PARSING_ELEMENT);
     }
-    CheckReferences(attribute_.ValueStr());
-    attributes.push_back(
-        {compact_string_t(name), compact_string_t(attribute_.ValueStr()), positions_.Of(at_)});
+    attribute.position = positions_.Of(at_);
+    attributes.push_back(std::move(attribute));
     at_ = next;
+  }
+
+  // Answers where the attribute ends. Nearly all are name="value" without references, for which the
+  // library is not needed.
+  const char* ParseAttribute(XmlAttribute& attribute) {
+    const char* name_end = at_;
+    while (IsNamePart(*name_end)) ++name_end;
+    const char* open = name_end;
+    while (IsBlank(*open)) ++open;
+    const bool has_value = IsNameStart(*at_) && *open == '=';
+    if (has_value) {
+      do ++open;
+      while (IsBlank(*open));
+    }
+    const bool is_quoted = has_value && (*open == '"' || *open == '\'');
+    const char* const close = is_quoted ? std::strchr(open + 1, *open) : nullptr;
+    if (!close || close + 1 == end_) return ParseWithLibrary(at_, attribute);
+
+    const string_view_t value(open + 1, close - open - 1);
+    if (value.contains('&')) {
+      const string_view_t whole(at_, close + 1 - at_);
+      ParseWithLibrary((WithAmpersandsEscaped(whole) + ' ').c_str(), attribute);
+    } else {
+      attribute.name.assign(at_, name_end - at_);
+      attribute.value.assign(value);
+    }
+    return close + 1;
+  }
+
+  const char* ParseWithLibrary(const char* text, XmlAttribute& attribute) {
+    errors_.ClearError();
+    const char* const next = attribute_.Parse(text, nullptr, TIXML_ENCODING_UTF8);
+    if (!next) Fail(errors_.Error() ? errors_.ErrorId() : TiXmlBase::TIXML_ERROR_PARSING_ELEMENT);
+    CheckReferences(attribute_.ValueStr());
+    attribute.name = attribute_.NameTStr();
+    attribute.value = attribute_.ValueStr();
+    return next;
   }
 
   void CloseElement() {
@@ -195,8 +261,13 @@ class Reader {
 
   void ReadText() {
     TiXmlText text("");
-    const char* const next = text.Parse(at_, nullptr, TIXML_ENCODING_UTF8);
-    if (!next) Fail(TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE);
+    const char* const next = std::strchr(at_, '<');
+    if (!next ||
+        !text.Parse(
+            (WithAmpersandsEscaped({at_, static_cast<std::size_t>(next - at_)}) + "< ").c_str(),
+            nullptr, TIXML_ENCODING_UTF8)) {
+      Fail(TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE);
+    }
     // The library takes marks of the byte order for blanks, but only where a text begins in the
     // file.
     string_view_t content(text.ValueStr());

@@ -5,8 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "oxu/serialization/storage_serializer/storage_serializer.h"
-#include "support/sample_record.h"
 #include "storage_forms.h"
+#include "support/sample_record.h"
 #include "support/test_services.h"
 
 namespace trees {
@@ -91,7 +91,8 @@ TEST_F(SerializableDataStorageTest, KeepsRecordsApartInJson) {
   for (const char* const document : {"{}", R"({"anna":5})"}) {
     JsonForm json(services_.locator.get(), document);
     const auto storage = Make(json.Open());
-    for (const char16_t* const key : {u"1002", u"1001", u"anna", u"1002", u"7"}) {
+    for (const char16_t* const key :
+         {u"1002", u"1001", u"anna", u"1002", u"7", u"item_7", u"item_1002"}) {
       EXPECT_EQ(storage->Save(key, anyptr_t(sample::Part{1, text::ToUtf8(key)})), sOk);
     }
     EXPECT_EQ(storage->Remove(u"1001"), sOk);
@@ -99,7 +100,7 @@ TEST_F(SerializableDataStorageTest, KeepsRecordsApartInJson) {
 
     ObjectPtr<ISerializableDataEnumerator> records;
     ASSERT_EQ(storage->CreateEnumerator(records.Ref()), sOk);
-    for (const char16_t* const expected : {u"anna", u"1002", u"7"}) {
+    for (const char16_t* const expected : {u"anna", u"1002", u"7", u"item_7", u"item_1002"}) {
       wstring_t key;
       anyptr_t value;
       EXPECT_EQ(records->MoveNext(), sOk);

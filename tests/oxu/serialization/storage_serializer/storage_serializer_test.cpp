@@ -5,8 +5,8 @@
 
 #include <gtest/gtest.h>
 
-#include "support/sample_record.h"
 #include "storage_forms.h"
+#include "support/sample_record.h"
 #include "support/test_services.h"
 
 namespace trees {
@@ -25,6 +25,11 @@ struct Mixed {
   oxu::vector_t<oxu::variant_t> values;
 };
 OXU_RECORD(Mixed, 0x5A000031, values);
+
+struct Ids {
+  oxu::vector_t<oxu::guid_t> ids;
+};
+OXU_RECORD(Ids, 0x5A000034, ids);
 
 struct Things {
   oxu::vector_t<oxu::types::any_t> list;
@@ -296,6 +301,19 @@ TEST_F(StorageSerializerTest, MakesTheRecordThatIsStored) {
   EXPECT_TRUE(services_.tracer->Contains("storage_serializer(40)"));
   EXPECT_EQ(serializer_->Serialize(anyptr_t(), node.get()), eExceptionWithoutResult);
   EXPECT_EQ(serializer_->SerializeObject(node.get(), &part, nullptr), eInvalidArgument);
+}
+
+TEST_F(StorageSerializerTest, KeepsAVectorOfByteArrays) {
+  trees::Ids stored;
+  stored.ids.push_back({{1, 2}});
+  stored.ids.push_back({{3}});
+  for (const auto& form : kForms) {
+    const auto place = form.make(locator());
+    trees::Ids restored;
+    EXPECT_EQ(Store(stored, place->Open()), sOk) << form.name;
+    EXPECT_EQ(Restore(restored, place->Open()), sOk) << form.name;
+    EXPECT_TRUE(restored.ids == stored.ids) << form.name;
+  }
 }
 
 }  // namespace

@@ -52,6 +52,16 @@ class XmlStorageTest : public testing::Test {
   wstring_t text_;
 };
 
+TEST_F(XmlStorageTest, SavesWhatWasMeant) {
+  const Storage root = Open("<?xml version='1.0' encoding='koi8-r'?><a b = 'R&D &lt;'>Q&A</a>");
+  EXPECT_EQ(Get<string_t>(root, "b"), "R&D <");
+  const variant_t euro = wstring_t(u"\u20AC");
+  ASSERT_EQ(root->SetValue("c", &euro, nullptr), sOk);
+  EXPECT_EQ(Save(root),
+            "<?xml version='1.0' encoding='UTF-8'?>\r\n"
+            "<a b=\"R&amp;D &lt;\" c=\"\xE2\x82\xAC\">Q&amp;A</a>\r\n");
+}
+
 TEST_F(XmlStorageTest, ShowsElementsAsNodesAndAttributesAsValues) {
   const Storage root = Parse(
       "<?xml version='1.0'?><!-- c -->\n"
