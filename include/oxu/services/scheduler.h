@@ -26,6 +26,7 @@
 
 namespace oxu {
 
+// Needs IPersistentStorage, and IThreadPool1 and the registries of the root locator.
 inline constexpr FactoryClass CLSID_Scheduler{0xA762E747};
 
 using schedule_receiver_id_t = std::array<std::uint8_t, 16>;

@@ -22,6 +22,7 @@ struct INamedReadWriteLock : Interface<0xD8F8F033> {
   virtual result_t Unlock() = 0;
 };
 
+// Needs IDataFolder or IEnvironment.
 inline constexpr FactoryClass CLSID_SyncObjectsFactory{0xCFC85774};
 
 struct INamedLockFactory : Interface<0x4ECB4CA0> {

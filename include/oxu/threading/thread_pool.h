@@ -17,6 +17,7 @@
 
 namespace oxu {
 
+// A pool needs IThreadManager; both report to an ITelemetryClient, if there is one.
 inline constexpr FactoryClass CLSID_ThreadPool1{0x1B494082};
 inline constexpr FactoryClass CLSID_ThreadManager{0x88130F32};
 

@@ -19,7 +19,7 @@
 
 namespace oxu {
 
-// With a pool of its own, of up to 64 threads.
+// With a pool of its own, of up to 64 threads. Needs IThreadManager.
 inline constexpr FactoryClass CLSID_Timer{0x002849BC};
 // On the IThreadPool1 of the service locator.
 inline constexpr FactoryClass CLSID_SharedPoolTimer{0x0BD71EB0};
@@ -38,10 +38,12 @@ struct ITimer : Interface<0xCCD50778> {
 
   // When it returns, the task is not running and will not run, and the timer has let go of it.
   // Answers what Cancel would if the pool had not got the task; else sOk when that run had not
-  // begun, and sFalse when it had. A task that calls this for itself is not waited for.
+  // begun, and sFalse when it had. A task that calls this for itself is not waited for. To arm
+  // the task while this waits, as the run itself may, has no effect.
   virtual result_t CancelAndWait(IRunnable* task) = 0;
 };
 
+// Its timers need what those classes need.
 inline constexpr DirectClass CLSID_TimerFactory{0x5B9352E5};
 
 struct TimerWithPool {

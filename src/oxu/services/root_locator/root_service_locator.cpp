@@ -206,6 +206,16 @@ result_t RootServiceLocator::EnsureTimerService() {
   return result;
 }
 
+// To let go of the shared pool is not enough to end it: its own tasks may hold it. A thread of the
+// module can't wait for them, since they may be waiting for it.
+void RootServiceLocator::CloseBuiltInServices() {
+  ObjectPtr<IThreadPool1> pool;
+  (void)built_in_services_.Find(IThreadPool1::Id, 0, pool.RefVoid());
+  built_in_services_.Close();
+  ObjectPtr<IShutdown> end;
+  if (pool && !OnModuleThread() && Succeeded(oxu::QueryInterface(pool.get(), end))) end->Shutdown();
+}
+
 result_t RootServiceLocator::Shutdown() {
   State expected = State::kOpen;
   if (!state_.compare_exchange_strong(expected, State::kShuttingDown)) return sOk;
@@ -215,7 +225,7 @@ result_t RootServiceLocator::Shutdown() {
 
   state_ = State::kServicesClosed;
   providers_.Close();
-  built_in_services_.Close();
+  CloseBuiltInServices();
   for (const clsid_t id :
        {CLSID_PSFactoryRegistry, CLSID_MetaInfoRegistry, CLSID_ThreadManager, CLSID_Tracer}) {
     (void)core_services_.UnregisterService(id);

@@ -39,6 +39,7 @@ class RootServiceLocator : public ImplementsNulling<IServiceLocator, IShutdown> 
   ObjectPtr<IObject> CreateCoreService(clsid_t id, std::initializer_list<iid_t> interfaces);
   void StartBuiltInServices();
   void ConstructThreadPool();
+  void CloseBuiltInServices();
   result_t CreateServiceInstance(const BuiltInService& service, bool register_factory);
   result_t EnsureTimerService();
 

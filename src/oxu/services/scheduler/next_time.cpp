@@ -38,6 +38,7 @@ class Search {
 
     NextTime next = FindCandidate(schedule);
     if (next.kind == NextTime::kAt && has_conditions_) {
+      if (IsTooEarly(next.time)) next.time = conditions_.scheduleFrom;
       // What was missed is made up for as soon as the conditions let it.
       if (catches_up_ || std::is_same_v<Kind, OnStartSchedule>) {
         next.time = std::max(next.time, history_.now);
@@ -50,6 +51,10 @@ class Search {
  private:
   // Whether only times count that the conditions allow. Others are moved into a window later.
   bool SeeksWindow() const { return has_conditions_ && !catches_up_; }
+
+  bool IsTooEarly(datetime_t time) const {
+    return has_conditions_ && time < conditions_.scheduleFrom;
+  }
 
   NextTime FindCandidate(const ScheduleBase&) const { return {}; }
 
@@ -101,8 +106,8 @@ class Search {
   NextTime FindCandidate(const ExactTimeSchedule& schedule) const {
     const datetime_t time = schedule.exactTime;
     if (delivered_ && history_.last_delivery >= time) return {};
-    if (SeeksWindow() &&
-        (history_.now > time || !IsInWindow(conditions_, clock_.At(ToSeconds(time))))) {
+    if (SeeksWindow() && (history_.now > time || IsTooEarly(time) ||
+                          !IsInWindow(conditions_, clock_.At(ToSeconds(time))))) {
       return {};
     }
     return At(time);
@@ -137,7 +142,7 @@ class Search {
       if (shown > shown_before && matches(midnight) &&
           (!SeeksWindow() || IsInWindow(conditions_, shown))) {
         const auto moment = clock_.FindAfter(ToSeconds(reference_), shown);
-        if (moment) return At(FromSeconds(*moment));
+        if (moment && !IsTooEarly(FromSeconds(*moment))) return At(FromSeconds(*moment));
       }
       midnight += step;
     }

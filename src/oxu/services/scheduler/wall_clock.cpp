@@ -1,6 +1,7 @@
 #include "oxu/services/scheduler/wall_clock.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "platform/process/clock.h"
 
@@ -23,7 +24,15 @@ std::optional<seconds_t> WallClock::FindAfter(seconds_t moment, seconds_t shown)
 
 seconds_t WallClock::FindFirst(seconds_t shown) const {
   constexpr seconds_t kEver = -1;
-  return FindAfter(kEver, shown).value_or(shown - OffsetAt(shown - kDaySeconds));
+  if (const auto moment = FindAfter(kEver, shown)) return *moment;
+  // The moment at which it is set forward.
+  seconds_t before = shown - OffsetAt(shown + kDaySeconds);
+  seconds_t after = shown - OffsetAt(shown - kDaySeconds);
+  while (after - before > 1) {
+    const seconds_t middle = std::midpoint(before, after);
+    (At(middle) < shown ? before : after) = middle;
+  }
+  return after;
 }
 
 }  // namespace oxu::scheduler

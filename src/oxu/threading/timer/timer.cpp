@@ -6,6 +6,7 @@
 
 #include <oxu/runtime/exception.h>
 
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 #include "platform/process/clock.h"
@@ -71,6 +72,7 @@ result_t Timer::Arm(IRunnable* task, duration_t interval, std::uint64_t duration
     bool wake;
     {
       const std::lock_guard guard(mutex_);
+      if (std::ranges::count(awaited_, task, &Awaited::task) != 0) return;
       const std::uint64_t now = Now();
       // The millisecond in which this happens is partly over.
       const std::uint64_t start = interval == 0 ? now : now + 1;
@@ -110,6 +112,15 @@ result_t Timer::Cancel(IRunnable* task) {
 
 result_t Timer::CancelAndWait(IRunnable* task) {
   Trace(tracer_, kTraceInfo) << "CancelAndWait:" << runs_->IdOf(task);
+  Awaited awaited{{}, task};
+  {
+    const std::lock_guard guard(mutex_);
+    awaited_.push_back(awaited);
+  }
+  const ScopeGuard over([&] {
+    const std::lock_guard guard(mutex_);
+    awaited_.erase(awaited_.iterator_to(awaited));
+  });
   const result_t disarmed = Disarm(task);
   return runs_->Cancel(task).value_or(disarmed);
 }

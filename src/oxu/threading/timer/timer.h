@@ -5,6 +5,8 @@
 #include <memory>
 #include <mutex>
 
+#include <boost/intrusive/list.hpp>
+
 #include <oxu/runtime/implements.h>
 #include <oxu/runtime/tracer.h>
 #include <oxu/threading/timer.h>
@@ -31,6 +33,11 @@ class Timer : public Implements<ITimer>, public ThreadOwner {
   result_t CancelAndWait(IRunnable* task) override;
 
  private:
+  // A task for which CancelAndWait is under way, and which nobody arms meanwhile.
+  struct Awaited : boost::intrusive::list_base_hook<> {
+    const IRunnable* task;
+  };
+
   result_t Arm(IRunnable* task, duration_t interval, std::uint64_t duration);
   result_t Disarm(IRunnable* task);
   void RunDueTasks();
@@ -40,6 +47,7 @@ class Timer : public Implements<ITimer>, public ThreadOwner {
 
   std::mutex mutex_;  // guards all that follows but the event
   ArmedTasks armed_;
+  boost::intrusive::list<Awaited> awaited_;
   std::uint64_t wake_time_ = ArmedTasks::kNever;  // up to which the thread sleeps
   bool stopping_ = false;
 

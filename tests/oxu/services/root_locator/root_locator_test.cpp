@@ -105,6 +105,26 @@ class RootLocatorTest : public testing::Test {
 
 constexpr iid_t kUnknown = 0x12345678;
 
+TEST_F(RootLocatorTest, ShutdownWaitsForATaskThatHoldsTheSharedPool) {
+  Start();
+  std::promise<void> running;
+  std::atomic<bool> over = false;
+  const auto nothing = MakeObject<Task>([] {});
+  ASSERT_EQ(Get<IThreadPool1>()->AddTask(MakeObject<Task>([&, pool = Get<IThreadPool1>()] {
+                                           running.set_value();
+                                           while (pool->AddUniqueTask(nothing.get(), 0) !=
+                                                  eInvalidState) {
+                                             std::this_thread::yield();
+                                           }
+                                           over = true;
+                                         }).get(),
+                                         0),
+            sOk);
+  running.get_future().wait();
+  Stop();
+  EXPECT_TRUE(over);
+}
+
 TEST_F(RootLocatorTest, FindsItsServicesUntilShutdown) {
   struct Case {
     iid_t id;

@@ -85,6 +85,12 @@ TEST_F(NextTimeTest, FollowsTheRulesOfEachKind) {
       {__LINE__, Since(monday9, Daily(1, TimeOfDay(10))), monday11, kNotYet, "01-07T09:00:00"},
       {__LINE__, Since(monday9, Daily(5, TimeOfDay(10))), monday11, kNotYet, "01-11T09:00:00"},
       {__LINE__, Since(monday9, Daily(5, TimeOfDay(10))), Utc(1, 20), kNotYet, "01-21T09:00:00"},
+      {__LINE__, Since(Utc(6, 10, 13), Daily(1, TimeOfDay(10))), monday9, kNotYet,
+       "06-11T08:00:00"},
+      {__LINE__, Since(monday11, Weekly(kMonday, TimeOfDay(10))), monday9, kNotYet,
+       "01-13T09:00:00"},
+      {__LINE__, Since(Utc(1, 7), Exact(monday11)), monday9, kNotYet, "never"},
+      {__LINE__, Since(Utc(1, 7), OnStart(60)), monday9, kNotYet, "01-07T00:00:00"},
       {__LINE__, Since(monday9, Daily(0, 0)), monday9, kNotYet, "never"},
 
       {__LINE__, Since(monday9, Seconds(7)), monday9, kNotYet, "01-06T08:00:07"},
@@ -108,6 +114,15 @@ TEST_F(NextTimeTest, FollowsTheRulesOfEachKind) {
     EXPECT_EQ(TextOf(FindNextTime(expected.schedule, history)), expected.next)
         << "line " << expected.line;
   }
+}
+
+TEST_F(NextTimeTest, AWindowThatBeginsInTheSkippedHourOpensWhenTheClockIsSet) {
+  ScheduleConditions conditions;
+  conditions.from = TimeOfDay(2, 45);
+  conditions.duration = TimeOfDay(0, 30);
+  datetime_t next;
+  EXPECT_EQ(TestWindow(conditions, WallClock::Local(), Utc(3, 30), &next), sFalse);
+  EXPECT_EQ(next, Utc(3, 30, 1));
 }
 
 TEST_F(NextTimeTest, KeepsToItsWindows) {

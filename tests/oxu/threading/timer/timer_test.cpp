@@ -46,6 +46,22 @@ TEST_F(TimerTest, RefusesWhatCannotRun) {
   EXPECT_TRUE(services_.tracer->Contains("oxu_tim\tCancel: task not found count:0,0"));
 }
 
+TEST_F(TimerTest, CancelAndWaitStopsATaskThatArmsItselfAgain) {
+  const auto timer = NewTimer(NewPool(2));
+  Gate gate;
+  ObjectPtr<IRunnable> task = MakeTask([&] {
+    gate.Await();
+    timer->Set(task.get(), 60'000);
+  });
+  ASSERT_EQ(timer->Set(task.get(), 0), sOk);
+  gate.entered.Wait();
+  std::thread canceller([&] { EXPECT_EQ(timer->CancelAndWait(task.get()), sFalse); });
+  while (!services_.tracer->Contains("Cancel running task")) std::this_thread::yield();
+  gate.open.Set();
+  canceller.join();
+  EXPECT_EQ(timer->Cancel(task.get()), sFalse);
+}
+
 TEST_F(TimerTest, RunsTasksNotEarlierThanPlanned) {
   const auto timer = NewTimer(NewPool(4));
   platform::Event ran(platform::Event::kAutoReset);
