@@ -46,6 +46,23 @@ struct ICryptoKey : Interface<0x6C95F514> {
   virtual result_t GetKeySizeBits(std::uint32_t* bits) = 0;
 };
 
+struct ICryptoProvider;
+
+// Lives as long as its key.
+struct KeyRecord {
+  ICryptoProvider* provider;
+  std::uint32_t format;
+  std::uint32_t kind;
+  std::uint32_t algorithm;
+  void* handle;  // means something to the provider's ciphers alone
+  std::uint32_t size_bits;
+};
+
+// The second interface of a key, through which ciphers get at it.
+struct IKeyRecordAccess : Interface<0x2D5B4846> {
+  virtual const KeyRecord* GetKeyRecord() = 0;
+};
+
 struct IKeyImporter : Interface<0x8A53F7C9> {
   // eInvalidArgument for a format that the kind of key doesn't have.
   virtual result_t ImportKey(byte_range_t data, std::uint32_t format, std::uint32_t kind,

@@ -276,8 +276,10 @@ namespace detail {
 [[gnu::noinline]] inline exception::exception(string_view_t message, SourcePosition at)
     : at_(at), detail_(std::make_shared<ErrorDetail>(message, detail::CaptureStack())) {}
 
-inline exception::exception(string_view_t message, OsError error, SourcePosition at)
-    : exception(message, at) {
+// Does not delegate to the other one, or it would be the first frame of the stack itself.
+[[gnu::noinline]] inline exception::exception(string_view_t message, OsError error,
+                                              SourcePosition at)
+    : at_(at), detail_(std::make_shared<ErrorDetail>(message, detail::CaptureStack())) {
   SetProperty("os.result", error.number);
 }
 

@@ -18,7 +18,8 @@ struct TargetQuantile {
   double v;
 };
 
-// Writers put values into `buffer` and empty it with InsertBatch when it is full.
+// Writers put values into `buffer` and empty it with InsertBatch when it is full, and call Compress
+// after each batch: without that the answers miss their permitted errors.
 struct CkmsQuantiles {
   struct Sample {
     std::int64_t value;

@@ -17,31 +17,17 @@ result_t Create(IServiceLocator* locator, I** out, Arguments&&... arguments) {
   return result;
 }
 
-// How a cipher gets at the key behind the interface.
-struct KeyRecord {
-  EVP_PKEY* key;
-  std::uint32_t size_bits;
-};
-
-struct IKeyRecordAccess : Interface<0x2D5B4846> {
-  virtual const KeyRecord* GetKeyRecord() = 0;
-};
-
 class CryptoKey : public ObjectBase, public Implements<ICryptoKey, IKeyRecordAccess> {
  public:
-  CryptoKey(IServiceLocator* locator, std::uint32_t algorithm, KeyKind kind, KeyHandle key)
-      : ObjectBase(locator),
-        algorithm_(algorithm),
-        kind_(kind),
-        key_(std::move(key)),
-        record_{key_.get(), static_cast<std::uint32_t>(EVP_PKEY_get_bits(key_.get()))} {}
+  CryptoKey(IServiceLocator* locator, const KeyRecord& record, KeyHandle key)
+      : ObjectBase(locator), provider_(record.provider), key_(std::move(key)), record_(record) {}
 
   result_t GetAlgorithm(std::uint32_t* algorithm) override {
-    *algorithm = algorithm_;
+    *algorithm = record_.algorithm;
     return sOk;
   }
   result_t GetKind(std::uint32_t* kind) override {
-    *kind = kind_;
+    *kind = record_.kind;
     return sOk;
   }
   result_t GetKeySizeBits(std::uint32_t* bits) override {
@@ -52,16 +38,15 @@ class CryptoKey : public ObjectBase, public Implements<ICryptoKey, IKeyRecordAcc
   const KeyRecord* GetKeyRecord() override { return &record_; }
 
  private:
-  const std::uint32_t algorithm_;
-  const std::uint32_t kind_;
+  const ObjectPtr<ICryptoProvider> provider_;
   const KeyHandle key_;
   const KeyRecord record_;
 };
 
 class KeyImporter : public ObjectBase, public Implements<IKeyImporter> {
  public:
-  KeyImporter(IServiceLocator* locator, std::uint32_t key_algorithm)
-      : ObjectBase(locator), key_algorithm_(key_algorithm) {}
+  KeyImporter(IServiceLocator* locator, ICryptoProvider* provider, std::uint32_t key_algorithm)
+      : ObjectBase(locator), provider_(provider), key_algorithm_(key_algorithm) {}
 
   result_t ImportKey(byte_range_t data, std::uint32_t format, std::uint32_t kind,
                      ICryptoKey** key) override {
@@ -73,11 +58,14 @@ class KeyImporter : public ObjectBase, public Implements<IKeyImporter> {
     const auto known_kind = static_cast<KeyKind>(kind);
     const result_t result = ImportRsaKey(tracer(), data, format, known_kind, &imported);
     if (Failed(result)) return result;
-    return Create<CryptoKey>(GetServiceLocator(), key, key_algorithm_, known_kind,
-                             std::move(imported));
+    const auto size_bits = static_cast<std::uint32_t>(EVP_PKEY_get_bits(imported.get()));
+    const KeyRecord record{provider_.get(), format,         kind,
+                           key_algorithm_,  imported.get(), size_bits};
+    return Create<CryptoKey>(GetServiceLocator(), key, record, std::move(imported));
   }
 
  private:
+  const ObjectPtr<ICryptoProvider> provider_;
   const std::uint32_t key_algorithm_;
 };
 
@@ -118,7 +106,8 @@ class Cipher : public ObjectBase, public Implements<ICipher> {
 
   result_t Process(byte_range_t input, secure_bytes_t* output) const {
     if (input.size() > MaxInputSize()) return eMoreThan;
-    return ProcessRsaBlock(tracer(), key_->GetKeyRecord()->key, operation_, input, output);
+    auto* const key = static_cast<EVP_PKEY*>(key_->GetKeyRecord()->handle);
+    return ProcessRsaBlock(tracer(), key, operation_, input, output);
   }
 
   const CipherOperation operation_;
@@ -152,7 +141,7 @@ result_t CryptoProvider::CreateCipherFactory(std::int32_t algorithm, std::int32_
 }
 
 result_t CryptoProvider::CreateKeyImporter(std::uint32_t key_algorithm, IKeyImporter** importer) {
-  return Create<KeyImporter>(GetServiceLocator(), importer, key_algorithm);
+  return Create<KeyImporter>(GetServiceLocator(), importer, this, key_algorithm);
 }
 
 }  // namespace oxu

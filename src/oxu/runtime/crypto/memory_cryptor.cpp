@@ -65,7 +65,9 @@ Text ToText(const secure_bytes_t& bytes) {
 
 }  // namespace
 
-MemoryCryptor::MemoryCryptor(IServiceLocator* locator) : keys_(FindKeys(locator)) {}
+MemoryCryptor::MemoryCryptor(IServiceLocator* locator) : keys_(FindKeys(locator)) {
+  (void)GetInterface(locator, tracer_);
+}
 
 bytes_t MemoryCryptor::EncryptBytes(byte_range_t plain) {
   const std::size_t used = sizeof(Length) + plain.size();
@@ -135,15 +137,15 @@ result_t MemoryCryptor::DecryptInto(byte_range_t block, secure_bytes_t* plain) {
 }
 
 result_t MemoryCryptor::TryEncrypt(byte_range_t plain, bytes_t* block) {
-  return Guarded([&] { return EncryptInto(plain, block); });
+  return Guarded(tracer_, "TryEncrypt", [&] { return EncryptInto(plain, block); });
 }
 
 result_t MemoryCryptor::TryDecrypt(byte_range_t block, secure_bytes_t* plain) {
-  return Guarded([&] { return DecryptInto(block, plain); });
+  return Guarded(tracer_, "TryDecrypt", [&] { return DecryptInto(block, plain); });
 }
 
 result_t MemoryCryptor::TryEquals(byte_range_t block, byte_range_t other) {
-  return Guarded([&] { return Equals(block, other) ? sOk : sFalse; });
+  return Guarded(tracer_, "TryEquals", [&] { return Equals(block, other) ? sOk : sFalse; });
 }
 
 bytes_t MemoryCryptor::ProtectData(byte_range_t block) {

@@ -4,6 +4,7 @@
 #include <oxu/runtime/crypto.h>
 #include <oxu/runtime/implements.h>
 #include <oxu/runtime/services.h>
+#include <oxu/runtime/tracer.h>
 
 namespace oxu {
 
@@ -39,6 +40,7 @@ class MemoryCryptor : public Implements<IMemoryCryptor, IMemoryCryptorResults, I
   bytes_t Unprotect(IKeySource::Scope scope, byte_range_t entropy, byte_range_t blob);
 
   ObjectPtr<IKeySource> keys_;
+  ObjectPtr<ITracer> tracer_;  // may be null
 };
 
 }  // namespace oxu

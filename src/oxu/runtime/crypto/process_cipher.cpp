@@ -1,6 +1,8 @@
 #include "oxu/runtime/crypto/process_cipher.h"
 
 #include <algorithm>
+#include <atomic>
+#include <memory>
 
 #include "oxu/runtime/crypto/openssl_handle.h"
 #include "platform/memory/random.h"
@@ -14,18 +16,19 @@ struct Key {
   std::uint8_t iv[kProcessCipherBlock];
 };
 
-// Made on first use, and never freed: other threads may need it until the process is gone.
+// Made by the first use that can lock its memory, and never freed: other threads may need it until
+// the process is gone.
 platform::Error GetProcessKey(const Key** key) {
-  struct Holder {
-    Holder() : error(page.Allocate()) {
-      if (!error) platform::RandomBytes(page.data(), sizeof(Key));
-    }
-    platform::SecretPage page;
-    const platform::Error error;
-  };
-  static const Holder* const holder = new Holder;
-  *key = static_cast<const Key*>(holder->page.data());
-  return holder->error;
+  static constinit std::atomic<platform::SecretPage*> kept{nullptr};
+  platform::SecretPage* page = kept;
+  if (!page) {
+    auto made = std::make_unique<platform::SecretPage>();
+    if (const platform::Error error = made->Allocate()) return error;
+    platform::RandomBytes(made->data(), sizeof(Key));
+    if (kept.compare_exchange_strong(page, made.get())) page = made.release();
+  }
+  *key = static_cast<const Key*>(page->data());
+  return platform::kNoError;
 }
 
 platform::Error Process(range_t<> memory, bool encrypts) {
