@@ -13,7 +13,7 @@ run:
 	scripts/install-dependencies build
 	$(CONFIGURE) -DTESTS=OFF
 	cmake --build $(BUILD) --target examples
-	$(BUILD)/examples/tour
+	$(BUILD)/examples/records
 
 test:
 	scripts/install-dependencies test

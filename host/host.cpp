@@ -5,7 +5,6 @@
 #include <system_error>
 
 #include <oxu/services/root_locator.h>
-#include <oxu/tracing/trace_channel.h>
 
 namespace oxu::host {
 namespace {
@@ -91,14 +90,21 @@ void Host::Trace(std::uint32_t level, std::string_view text) const {
   tracer->Commit(line.buffer, size);
 }
 
-void Host::TraceToConsole(std::uint32_t level) const {
-  const auto console = Make<ITraceChannel>(CLSID_ConsoleChannel);
-  const auto format = Make<IFormattingChannel>(CLSID_FormattingChannel);
-  ThrowIfFailed(QueryInterfaceOrThrow<ITraceChannelLevel>(console.get())->SetLevel(level));
-  ThrowIfFailed(format->SetNext(console.get()));
-  const auto first = QueryInterfaceOrThrow<ITraceChannel>(format.get());
+void Host::TraceTo(ITraceChannel* channel) const {
+  ObjectPtr<ITraceChannel> first;
+  if (channel) {
+    const auto format = Make<IFormattingChannel>(CLSID_FormattingChannel);
+    ThrowIfFailed(format->SetNext(channel));
+    first = QueryInterfaceOrThrow<ITraceChannel>(format.get());
+  }
   ThrowIfFailed(
       QueryInterfaceOrThrow<ITraceSinkHolder>(Get<ITracer>().get())->SetSink(first.get()));
+}
+
+void Host::TraceToConsole(std::uint32_t level) const {
+  const auto console = Make<ITraceChannel>(CLSID_ConsoleChannel);
+  ThrowIfFailed(QueryInterfaceOrThrow<ITraceChannelLevel>(console.get())->SetLevel(level));
+  TraceTo(console.get());
 }
 
 }  // namespace oxu::host

@@ -19,7 +19,7 @@
 #include <oxu/host/service_locator.h>
 #include <oxu/runtime/class_id.h>
 #include <oxu/runtime/get_interface.h>
-#include <oxu/runtime/tracer.h>
+#include <oxu/tracing/trace_channel.h>
 
 namespace oxu::host {
 
@@ -66,7 +66,9 @@ class Host {
 
   // One line for the trace, if its level is wanted.
   void Trace(std::uint32_t level, std::string_view text) const;
-  // Lines up to `level` go to the console. For the module's own tracer.
+  // For the module's own tracer: its lines go, with time and level in front, to a channel, which
+  // may be null; or those up to `level` to the console.
+  void TraceTo(ITraceChannel* channel) const;
   void TraceToConsole(std::uint32_t level) const;
 
   // Knows "Data", "DataFolder", "BaseFolder", "TempIODirectory", "Report" and "Localization".

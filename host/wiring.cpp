@@ -1,9 +1,12 @@
 // Which services the kit supplies, and how each is made. The order of the rows means nothing.
 #include <oxu/host/host.h>
+#include <oxu/host/persistent_storage.h>
 #include <oxu/memory/memory_cache.h>
 #include <oxu/runtime/crypto.h>
 #include <oxu/serialization/json_storage.h>
 #include <oxu/serialization/storage_serializer.h>
+#include <oxu/serialization/xml_storage.h>
+#include <oxu/services/scheduler.h>
 
 namespace oxu::host {
 namespace {
@@ -21,7 +24,16 @@ ObjectPtr<IObject> MemoryCache(const Host& host) {
   return limits;
 }
 
+ObjectPtr<IObject> PersistentXmlFile(const Host& host) {
+  const wstring_t path((host.data_folder() / "persistent.xml").u16string());
+  ObjectPtr<IStorage> root;
+  ThrowIfFailed(host.Get<IXmlStorageFactory>()->CreateFromFile(&path, false, root.Ref()));
+  return MakeObject<PersistentStorage>(std::move(root));
+}
+
 constexpr DefaultService kServices[] = {
+    {{IPersistentStorage::Id}, PersistentXmlFile},
+    {{IScheduler::Id}, Plain<CLSID_Scheduler>},
     {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},
     {{IMemoryCacheManager::Id}, MemoryCache},
     {{IMemoryCryptor::Id}, Plain<CLSID_MemoryCryptor>},

@@ -1,0 +1,41 @@
+// Stores a record as XML and as bytes, and restores it.
+#include <cstdio>
+
+#include <oxu/host/host.h>
+#include <oxu/runtime/value/record.h>
+#include <oxu/serialization/storage_serializer.h>
+#include <oxu/serialization/xml_storage.h>
+
+using namespace oxu;
+
+struct Settings {
+  string_t name;
+  std::uint32_t connections = 0;
+};
+// Any record becomes one that can be stored with a line like this.
+OXU_RECORD(Settings, 0x5E771265, name, connections);
+
+int main() {
+  const host::Host host;
+  Settings settings{"example", 8};
+
+  // Into a tree: XML here, JSON or the registry in the same way.
+  wstring_t xml;
+  ObjectPtr<IStorage> root;
+  ThrowIfFailed(host.Get<IXmlStorageFactory>()->CreateFromWideString(&xml, false, root.Ref()));
+  ThrowIfFailed(host.Get<IStorageSerializer>()->Serialize(anyptr_view_t(settings), root.get()));
+  ThrowIfFailed(root->Flush());
+  std::printf("%s", text::ToUtf8(xml).c_str());
+
+  // Into bytes, and back.
+  const auto binary = host.Get<IBinarySerializer>();
+  const auto memory = host.Get<IAllocator>();
+  std::uint8_t* bytes = nullptr;
+  std::uint32_t size = 0;
+  ThrowIfFailed(binary->SerializeToBuffer(anyptr_view_t(settings), memory.get(), &bytes, &size, 0));
+  anyptr_t restored{Settings()};
+  const result_t result = binary->DeserializeFromBuffer({bytes, bytes + size}, &restored, &size, 0);
+  memory->Free(bytes);
+  ThrowIfFailed(result);
+  std::printf("%u bytes gave back \"%s\"\n", size, restored.get<Settings>().name.c_str());
+}

@@ -1,0 +1,85 @@
+#include <oxu/host/host.h>
+
+#include <thread>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/runtime/crypto.h>
+#include <oxu/runtime/file_io.h>
+#include <oxu/serialization/json_storage.h>
+#include <oxu/threading/timer.h>
+
+#include "support/collecting_tracer.h"
+#include "support/counting_allocator.h"
+
+namespace oxu::host {
+namespace {
+
+// Some interfaces have no id of their own, and every object would answer for them.
+struct IHandedOver : Interface<IObject::Id> {};
+static_assert(!Identified<IHandedOver> && Identified<IObject> && Identified<ITimer>);
+
+TEST(Host, MakesEveryServiceOnceAndLeavesNothingBehind) {
+  const auto allocator = MakeObject<CountingAllocator>();
+  std::filesystem::path folder;
+  {
+    const Host host({.allocator = allocator});
+    folder = host.data_folder();
+    for (const DefaultService& service : DefaultServiceTable()) {
+      for (const iid_t id : service.interfaces) {
+        if (id == 0) break;
+        ObjectPtr<IObject> found[3];
+        std::vector<std::jthread> seekers;
+        for (auto& one : found) {
+          seekers.emplace_back([&] {
+            EXPECT_EQ(host.locator()->GetInterface(id, 0, one.RefVoid()), sOk) << std::hex << id;
+          });
+        }
+        seekers.clear();
+        EXPECT_TRUE(found[0] == found[1] && found[1] == found[2]) << std::hex << id;
+      }
+    }
+  }
+  EXPECT_TRUE(Module().CanUnload());
+  EXPECT_EQ(allocator->balance(), 0);
+  EXPECT_FALSE(std::filesystem::exists(folder));
+}
+
+TEST(Host, MakesClassesOfBothExports) {
+  const Host host;
+  EXPECT_TRUE(host.Make<IFileIoFactory>(CLSID_FileIoFactory));
+  EXPECT_TRUE(host.Make<ITimer>(CLSID_Timer));
+  EXPECT_THROW(host.Make<ITimer>(CLSID_FileIoFactory), exception);
+}
+
+TEST(Host, LetsItsServicesBeReplacedOrWithheld) {
+  Host host;
+  const auto own = host.Make<IJsonStorageFactory>(CLSID_JsonStorageFactory);
+  EXPECT_NE(host.Get<IJsonStorageFactory>(), own);
+  host.Provide(own);
+  EXPECT_EQ(host.Get<IJsonStorageFactory>(), own);
+
+  host.Withhold(IMemoryCryptor::Id);
+  EXPECT_THROW(host.Get<IMemoryCryptor>(), GetInterfaceException);
+}
+
+TEST(Host, TracesToTheTracerThatItIsGiven) {
+  const auto tracer = MakeObject<CollectingTracer>(kTraceInfo);
+  const Host host({.tracer = tracer});
+  host.Trace(kTraceInfo, "wanted");
+  host.Trace(kTraceDebug, "too fine");
+  EXPECT_TRUE(tracer->Contains("wanted"));
+  EXPECT_FALSE(tracer->Contains("too fine"));
+}
+
+TEST(Host, ObjectsThatNeedALocatorAreNotMadeWithoutOne) {
+  ObjectPtr<IObject> object;
+  EXPECT_EQ(Module().Create(nullptr, CLSID_TimerFactory, object), eInvalidArgument);
+  EXPECT_EQ(Module().Create(nullptr, CLSID_TemporaryIoFactory, object), eInvalidArgument);
+  EXPECT_EQ(Module().Create(nullptr, CLSID_Timer, object), eInvalidArgument);
+}
+
+}  // namespace
+}  // namespace oxu::host
