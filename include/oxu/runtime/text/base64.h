@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include <oxu/runtime/exception.h>
+
 namespace oxu::text {
 
 inline constexpr std::string_view kBase64Alphabet =
@@ -23,10 +25,9 @@ inline constexpr std::array<std::int8_t, 256> kBase64Values = [] {
   return values;
 }();
 
-class bad_base64_character_exception : public std::invalid_argument {
- public:
-  bad_base64_character_exception() : std::invalid_argument("Invalid Base64 character") {}
-};
+[[noreturn]] inline void ThrowBadBase64Character(SourcePosition at = SourcePosition::Here()) {
+  throw bad_base64_character_exception("Invalid base64 character encountered", at);
+}
 
 constexpr std::size_t Base64Length(std::size_t bytes) { return (bytes + 2) / 3 * 4; }
 
@@ -69,14 +70,14 @@ void Base64Decode(std::string_view text, Bytes& bytes,
   int held = 0;
   for (const char digit : digits) {
     const int value = kBase64Values[static_cast<std::uint8_t>(digit)];
-    if (value < 0) throw bad_base64_character_exception();
+    if (value < 0) ThrowBadBase64Character();
     bits = bits << 6 | value;
     held += 6;
     if (held >= 8) bytes.push_back(static_cast<std::uint8_t>(bits >> (held -= 8)));
   }
 
   const std::size_t last_group = digits.size() % 4;
-  if (!pads.empty() && last_group < 2) throw bad_base64_character_exception();
+  if (!pads.empty() && last_group < 2) ThrowBadBase64Character();
   if (pads.find_first_not_of('=') != pads.npos || last_group + pads.size() > 4) {
     throw std::logic_error(
         "Base64 encoded sequence unexpectedly continues after padding characters!");
