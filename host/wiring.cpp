@@ -1,7 +1,9 @@
 // Which services the kit supplies, and how each is made. The order of the rows means nothing.
 #include <oxu/host/host.h>
 #include <oxu/host/persistent_storage.h>
+#include <oxu/host/trust_service.h>
 #include <oxu/memory/memory_cache.h>
+#include <oxu/network_services/tls/tls_services.h>
 #include <oxu/runtime/crypto.h>
 #include <oxu/serialization/json_storage.h>
 #include <oxu/serialization/storage_serializer.h>
@@ -31,7 +33,11 @@ ObjectPtr<IObject> PersistentXmlFile(const Host& host) {
   return MakeObject<PersistentStorage>(std::move(root));
 }
 
+ObjectPtr<IObject> SystemTrust(const Host&) { return MakeTrustService(); }
+
 constexpr DefaultService kServices[] = {
+    {{::crypto::zev::IZevService::Id}, SystemTrust},
+    {{network_services::ISslSessionCache::Id}, Plain<network_services::CLSID_SslSessionCache>},
     {{IPersistentStorage::Id}, PersistentXmlFile},
     {{IScheduler::Id}, Plain<CLSID_Scheduler>},
     {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},

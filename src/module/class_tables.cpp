@@ -1,11 +1,14 @@
 #include "class_tables.h"
 
 #include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/network_services/tls/http_auth.h>
 #include <oxu/runtime/file_io.h>
 #include <oxu/threading/timer.h>
 
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
+#include "network_services/auth/http_auth_provider.h"
+#include "network_services/tls/session/session_cache.h"
 #include "oxu/memory/block_allocator/allocators_factory.h"
 #include "oxu/memory/memory_cache/memory_cache_manager_impl.h"
 #include "oxu/remoting/proxy_stub/proxy_stub_table_provider.h"
@@ -50,7 +53,8 @@ constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, Absent},  // network services
     {0xE9117943, Absent},             // WLAN information
     {0xFE1BBCE7, Absent},             // WLAN information
-    {0x0C2AD33A, Absent},             // TLS session cache
+    {network_services::CLSID_SslSessionCache,
+     kComponentFactory<network_services::SslSessionCacheImpl>},
     {0x13950C5E, Absent},             // memory monitor
     {0xF294E839, Absent},             // security principal provider
     {0xF897565B, Absent},             // profile enumerator
@@ -83,7 +87,7 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {CLSID_TemporaryIoFactory, CreateTemporaryIoFactory},
     {0x769225D4, nullptr},  // MIME messages
     {0xBCEB4377, nullptr},  // WLAN information
-    {0x13F7059B, nullptr},  // HTTP authorization
+    {network_services::CLSID_HttpAuthProvider, network_services::CreateHttpAuthProvider},
     {0x618FA0F7, nullptr},  // network information provider
     {0x04E8F95B, nullptr},  // network configuration change events
     {0x665A8512, nullptr},  // network category subscriptions
