@@ -1,0 +1,139 @@
+// One HTTP/2 connection to one host and port, shared by the requests that go there.
+//
+// It is held by std::shared_ptr and used on the I/O thread alone. Its loops hold it until
+// CloseHttp2Session or a failure ends them, so its destructor has nothing to wait for.
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "network_services/asio_client/connection/tcp_socket.h"
+#include "network_services/asio_client/http2/http2_stream.h"
+#include "oxu/threading/io_context/task.h"
+
+namespace network_casablanca {
+
+class Http2Session;
+
+using Http2Headers = std::vector<std::pair<oxu::string_t, oxu::string_t>>;
+
+class Http2Router : public std::enable_shared_from_this<Http2Router> {
+ public:
+  using Bytes = std::span<const std::uint8_t>;
+
+  // A read chunk size of 0 stands for the default.
+  Http2Router(oxu::TracerRef tracer, std::shared_ptr<oxu::IIoContextProvider> io,
+              oxu::string_view_t host, std::uint16_t port, std::uint32_t read_chunk_size);
+  ~Http2Router();
+
+  // The request that connects tells how that went, with one of these three.
+
+  // A connection on which ALPN has settled on "h2". Does nothing but close it after a close.
+  void SetConnection(std::shared_ptr<TcpSocket> connection);
+  void Http2ConnectionIsNotSupported();
+  // Fails every stream whose answer isn't complete, and all later ones.
+  void OnSessionError(oxu::result_t result, oxu::SourcePosition at = oxu::SourcePosition::Here());
+
+  // Ends after one of them or a close, with false only when HTTP/2 is not supported.
+  oxu::Task<bool> ConnectFinished() const { return connect_finished_.GetTask(); }
+
+  // eNotInitialized until then, eNotSupported, sOk while it works, or why it has stopped.
+  oxu::result_t status() const { return status_; }
+  bool IsHttp2Supported() const { return http2_supported_; }
+  // The server finishes the streams that it has accepted, and takes no more.
+  bool IsRetired() const { return retired_; }
+  const oxu::string_t& host() const { return host_; }
+  std::uint16_t port() const { return port_; }
+  const oxu::ip_endpoint_t& GetRemoteEndpoint() const { return remote_endpoint_; }
+
+  // The task ends when nothing of the router runs any more.
+  oxu::Task<> CloseHttp2Session();
+
+  // Sends the headers. Stopping the token resets the stream and fails it with eCancelled. The
+  // callbacks must live until StreamDone. Raises the router's failure.
+  std::shared_ptr<Http2Stream> NewStream(const Http2Headers& headers,
+                                         IHttp2StreamCallbacks& callbacks,
+                                         const oxu::CancellationToken& token);
+
+  // One at a time for each stream. They raise the stream's failure.
+
+  // Ends when the chunk is taken, or the server has answered and wants no more.
+  oxu::Step<> WriteHttpRequestBody(Http2Stream& stream, Bytes chunk, bool is_last);
+  oxu::Step<> ReadReaponseHttpHeaders(Http2Stream& stream);
+  // A stream that gets nothing for longer than the timeout is cancelled, within twice that time.
+  oxu::Step<> ReadResponseHttpBody(Http2Stream& stream, std::optional<std::uint64_t> timeout);
+  oxu::Step<> ReadAndIgnoreResponseBody(Http2Stream& stream, std::optional<std::uint64_t> timeout);
+
+  // Resets the stream if it is still open. False when the router has it no longer.
+  bool StreamDone(Http2Stream& stream);
+
+ private:
+  friend class Http2Session;  // which tells what it reads and writes, through the next group
+
+  Http2Stream* FindStream(std::int32_t id);
+  void OnGoAway(std::uint32_t error_code);
+  // False when the chunk has to be delivered before anything else is parsed.
+  bool TakeDataChunk(Http2Stream& stream, Bytes chunk);
+  void OnStreamClosed(Http2Stream& stream, std::uint32_t error_code);
+  void FailSession(std::exception_ptr failure);
+  void FailStream(Http2Stream& stream, std::exception_ptr failure);
+  void Wake(Http2Stream& stream);
+
+  void Stop(const std::exception_ptr& failure);
+  void AbortStream(Http2Stream& stream, std::exception_ptr failure);
+  void ResetStream(Http2Stream& stream);
+  void CancelStream(std::int32_t id);
+  oxu::Step<> AwaitEnd(Http2Stream& stream);
+  oxu::Step<> Deliver(Http2Stream& stream, Bytes chunk);
+
+  void StartWriteTask();
+  oxu::Task<> WriteAllPendingData();
+  oxu::Task<> ReadAllPendingData();
+  oxu::Step<> ProcessReceivedData(Bytes received);
+
+  void StartWatchdog(std::uint64_t period);
+  void OnWatchDogFired();
+
+  const oxu::ObjectPtr<oxu::ITracer> tracer_;
+  const std::shared_ptr<oxu::IIoContextProvider> io_;
+  const oxu::string_t host_;
+  const std::uint16_t port_;
+  const std::uint32_t read_chunk_size_;
+  const std::unique_ptr<Http2Session> session_;
+  const oxu::Completion<bool> connect_finished_;
+  const oxu::CancellationSource stop_;
+
+  oxu::result_t status_ = oxu::eNotInitialized;
+  bool http2_supported_ = true;
+  bool retired_ = false;
+  std::shared_ptr<TcpSocket> connection_;
+  oxu::ip_endpoint_t remote_endpoint_{};
+  std::map<std::int32_t, std::shared_ptr<Http2Stream>> streams_;
+
+  struct PendingChunk {
+    std::shared_ptr<Http2Stream> stream;
+    Bytes bytes;  // in the read loop's buffer
+  };
+  std::optional<PendingChunk> pending_chunk_;
+
+  bool writing_ = false;
+  std::vector<std::uint8_t> write_buffer_;
+  std::optional<oxu::Task<>> write_task_;
+  std::optional<oxu::Task<>> read_task_;
+
+  struct Watchdog {
+    std::uint64_t period;
+    oxu::CancellationSource stop;
+    oxu::Task<oxu::result_t> task;
+  };
+  std::optional<Watchdog> watchdog_;
+};
+
+}  // namespace network_casablanca

@@ -1,0 +1,66 @@
+// One request's stream, as the router and the request's transport both see it. It outlives its
+// place in the router: an answer that has come whole can be read whatever became of the connection.
+#pragma once
+
+#include <coroutine>
+#include <cstdint>
+#include <exception>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "oxu/runtime/sync/cancellation.h"
+#include "oxu/threading/io_context/step.h"
+#include "oxu/threading/io_context/timers.h"
+
+namespace network_casablanca {
+
+// How a stream's answer reaches the one who asked. What they raise fails that stream.
+struct IHttp2StreamCallbacks {
+  // Of every block, the trailers too. ":status" begins an answer, which may be an interim one.
+  virtual void OnHeader(std::string_view name, std::string_view value) = 0;
+  virtual void OnStreamClosed(std::uint32_t error_code) = 0;
+  // Only during ReadResponseHttpBody. The bytes stay until the step has ended.
+  virtual oxu::Step<> OnDataChunkReceive(std::span<const std::uint8_t> chunk) = 0;
+
+ protected:
+  ~IHttp2StreamCallbacks() = default;
+};
+
+struct Http2Stream {
+  // What becomes of DATA.
+  enum class Data {
+    kHeld,  // nobody has said yet: it may be a redirect's
+    kDelivered,
+    kIgnored,
+  };
+
+  std::int32_t id = -1;
+  IHttp2StreamCallbacks* callbacks = nullptr;
+  std::optional<oxu::CancellationRegistration> cancellation;
+  std::coroutine_handle<> waiter;  // the operation that waits for any of the rest to change
+
+  std::exception_ptr failure;
+  bool closed = false;  // or about to be, by a reset
+  bool refused = false;
+
+  // What nghttp2 has yet to take of the request's body.
+  std::optional<std::span<const std::uint8_t>> outgoing;
+  bool outgoing_is_last = false;
+
+  bool response_begun = false;
+  bool interim = false;
+  bool header_done = false;  // that of the final answer
+  bool end_received = false;
+  std::size_t header_size = 0;
+
+  Data data = Data::kHeld;
+  std::vector<std::uint8_t> held;
+  bool delivering = false;
+
+  std::optional<std::uint64_t> timeout;  // milliseconds without DATA
+  oxu::Deadline::Clock::time_point last_read;
+};
+
+}  // namespace network_casablanca

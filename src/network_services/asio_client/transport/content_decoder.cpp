@@ -1,0 +1,109 @@
+#include "network_services/asio_client/transport/content_decoder.h"
+
+#include <algorithm>
+#include <limits>
+#include <new>
+
+#define ZLIB_CONST
+#include <zlib.h>
+
+#include <oxu/runtime/exception.h>
+
+#include "network_services/http/headers.h"
+
+namespace network_casablanca {
+
+using namespace oxu;
+using network_services::http_client::EqualIgnoringCase;
+
+namespace {
+
+constexpr int kGzipWrapper = 16;  // added to zlib's window bits
+constexpr std::uint8_t kGzipMagic[] = {0x1F, 0x8B};
+
+}  // namespace
+
+std::unique_ptr<ContentDecoder> ContentDecoder::Create(TracerRef tracer, std::uint32_t allowed,
+                                                       std::string_view coding,
+                                                       std::size_t piece_size) {
+  const bool gzip = EqualIgnoringCase(coding, "gzip");
+  if (!gzip && !EqualIgnoringCase(coding, "deflate")) return nullptr;
+  if (!(allowed & (gzip ? kDecodeGzip : kDecodeDeflate))) {
+    Trace(tracer, kTraceInfo) << (gzip ? "Gzip" : "Deflate")
+                              << " content encoder is disabled by user";
+    return nullptr;
+  }
+  Trace(tracer, kTraceInfo) << "Got " << (gzip ? "gzip" : "deflate") << " content encoding";
+  return std::unique_ptr<ContentDecoder>(new ContentDecoder(tracer, gzip, piece_size));
+}
+
+ContentDecoder::ContentDecoder(TracerRef tracer, bool gzip, std::size_t piece_size)
+    : tracer_(tracer), gzip_(gzip), piece_(piece_size), stream_(std::make_unique<z_stream>()) {
+  if (inflateInit2(stream_.get(), MAX_WBITS + (gzip ? kGzipWrapper : 0)) != Z_OK) {
+    throw std::bad_alloc();
+  }
+}
+
+ContentDecoder::~ContentDecoder() { inflateEnd(stream_.get()); }
+
+Bytes ContentDecoder::Decode(Bytes& input) {
+  Trace(tracer_, kTraceDebug) << "buffer size " << input.size();
+  // Also without input: zlib may hold what didn't fit into the last piece.
+  std::size_t produced = state_ == State::kInside ? Inflate(input) : 0;
+  while (produced == 0 && !input.empty()) {
+    if (state_ == State::kFresh || state_ == State::kInside) {
+      produced = Inflate(input);
+    } else if (state_ == State::kEnded) {
+      input = {};
+    } else {
+      LookForNextMember(input);
+    }
+  }
+  return Bytes(piece_).first(produced);
+}
+
+void ContentDecoder::Finish() const {
+  if (state_ == State::kInside) {
+    throw ResultCodeException(eUnexpected, "The body ends inside its compressed data");
+  }
+}
+
+std::size_t ContentDecoder::Inflate(Bytes& input) {
+  const uInt offered = std::min<std::size_t>(input.size(), std::numeric_limits<uInt>::max());
+  stream_->next_in = input.data();
+  stream_->avail_in = offered;
+  stream_->next_out = piece_.data();
+  stream_->avail_out = piece_.size();
+  const int result = inflate(stream_.get(), Z_NO_FLUSH);
+  if (result == Z_MEM_ERROR) throw std::bad_alloc();
+  if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR) {
+    throw ResultCodeException(eUnexpected, "Unrecoverable decompression stream error");
+  }
+
+  const bool done = result == Z_STREAM_END;
+  const std::size_t used = offered - stream_->avail_in;
+  const std::size_t produced = piece_.size() - stream_->avail_out;
+  Trace(tracer_, kTraceDebug) << "decomressor processed " << used << " / " << input.size()
+                              << " produced " << produced << " isdone " << done;
+  input = input.subspan(used);
+  state_ = !done ? State::kInside : gzip_ ? State::kAfterMember : State::kEnded;
+  return produced;
+}
+
+// A byte at a time, since the two that tell may come apart.
+void ContentDecoder::LookForNextMember(Bytes& input) {
+  const bool first = state_ == State::kAfterMember;
+  const bool matches = input.front() == kGzipMagic[first ? 0 : 1];
+  input = input.subspan(1);
+  if (!matches) {
+    state_ = State::kEnded;
+  } else if (first) {
+    state_ = State::kAfterMagicByte;
+  } else {
+    inflateReset(stream_.get());
+    Bytes magic = kGzipMagic;
+    Inflate(magic);
+  }
+}
+
+}  // namespace network_casablanca

@@ -1,0 +1,52 @@
+// Undoes the content codings gzip and deflate, a bounded piece at a time.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "oxu/runtime/trace/trace_stream.h"
+
+struct z_stream_s;
+
+namespace network_casablanca {
+
+using Bytes = std::span<const std::uint8_t>;
+
+enum ContentDecoders : std::uint32_t { kDecodeGzip = 0x1, kDecodeDeflate = 0x2 };
+
+class ContentDecoder {
+ public:
+  // Null when the body is to stay as it is: for any other coding, and for one that isn't allowed.
+  // The tracer must outlive the decoder. No piece is longer than `piece_size`, which isn't 0.
+  static std::unique_ptr<ContentDecoder> Create(oxu::TracerRef tracer, std::uint32_t allowed,
+                                                std::string_view coding, std::size_t piece_size);
+  ~ContentDecoder();
+
+  // Takes bytes off the front of `input` until they make a piece, which is good until the next
+  // call. It is empty only when all input is used and all output given. What follows the end of the
+  // data is dropped, unless it is another gzip member. Raises eUnexpected for damaged data.
+  Bytes Decode(Bytes& input);
+
+  // At the body's end: raises eUnexpected when the data has begun and not ended.
+  void Finish() const;
+
+ private:
+  enum class State { kFresh, kInside, kAfterMember, kAfterMagicByte, kEnded };
+
+  ContentDecoder(oxu::TracerRef tracer, bool gzip, std::size_t piece_size);
+
+  std::size_t Inflate(Bytes& input);
+  void LookForNextMember(Bytes& input);
+
+  const oxu::TracerRef tracer_;
+  const bool gzip_;
+  State state_ = State::kFresh;
+  std::vector<std::uint8_t> piece_;
+  const std::unique_ptr<z_stream_s> stream_;
+};
+
+}  // namespace network_casablanca
