@@ -50,6 +50,17 @@ struct Stub<Result(Parameters...), kEntry, kFailure> {
   constexpr operator Pointer() const { return &Call; }
 };
 
+// The functions that format a text.
+template <class... Parameters, Entry& kEntry>
+struct Stub<void(Parameters..., ...), kEntry> {
+  template <class... Arguments>
+  void operator()(Parameters... fixed, Arguments... more) const {
+    if (void* const address = kEntry.Address()) {
+      reinterpret_cast<void (*)(Parameters..., ...)>(address)(fixed..., more...);
+    }
+  }
+};
+
 #define OXU_OPENSSL(name, ...)                \
   inline constinit Entry name##_entry(#name); \
   inline constexpr Stub<decltype(::name), name##_entry __VA_OPT__(, ) __VA_ARGS__> name;

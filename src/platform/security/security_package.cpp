@@ -3,12 +3,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include <gssapi/gssapi.h>
 #include <gssapi/gssapi_ext.h>
-
-#include "platform/process/identity.h"
 
 namespace oxu::platform {
 namespace {
@@ -83,6 +82,24 @@ class Name {
   gss_name_t name_ = GSS_C_NO_NAME;
 };
 
+// New tickets are written to a file that its owner may have replaced with a link to any other.
+class ActAsOwner {
+ public:
+  explicit ActAsOwner(const std::optional<UserIdentity>& owner)
+      : former_(ImpersonatedUser()), failed_(owner && ImpersonateUser(*owner)) {}
+  ActAsOwner(const ActAsOwner&) = delete;
+  ~ActAsOwner() {
+    if (ImpersonatedUser() == former_) return;
+    if (former_ ? ImpersonateUser(*former_) : RevertToProcess()) std::abort();
+  }
+
+  bool failed() const { return failed_; }
+
+ private:
+  const std::optional<UserIdentity> former_;
+  const bool failed_;
+};
+
 // Kerberos knows a domain as a realm, in capitals; NTLM understands that form too.
 std::string FullName(SecurityPackage package, const ExplicitUser& user) {
   if (user.domain.empty()) return user.name;
@@ -106,6 +123,7 @@ std::string HostBasedName(std::string_view target) {
 SecurityCredentials& SecurityCredentials::operator=(SecurityCredentials&& other) noexcept {
   std::swap(package_, other.package_);
   std::swap(user_, other.user_);
+  std::swap(owner_, other.owner_);
   std::swap(handle_, other.handle_);
   return *this;
 }
@@ -130,6 +148,7 @@ SecurityStatus SecurityCredentials::AcquireForCurrentUser(SecurityPackage packag
   // GSSAPI's defaults are the process's. Of another user it can be given only the tickets, in the
   // place where the system keeps them.
   if (package == SecurityPackage::kNtlm) return kNoCredentials;
+  owner_ = user;
   const std::string tickets = "FILE:/tmp/krb5cc_" + std::to_string(user->user);
   gss_key_value_element_desc places[] = {
       {"ccache", tickets.c_str()}, {"client_keytab", "MEMORY:"}, {"ntlmssp_keyfile", "/dev/null"}};
@@ -181,6 +200,8 @@ SecurityStatus SecurityContext::Initiate(SecurityCredentials& credentials, std::
   if (GSS_ERROR(name.Import(HostBasedName(target), GSS_C_NT_HOSTBASED_SERVICE))) {
     return kTargetUnknown;
   }
+  const ActAsOwner owner(credentials.owner_);
+  if (owner.failed()) return kNoCredentials;
   const OM_uint32 flags =
       protection == kProtected ? GSS_C_REPLAY_FLAG | GSS_C_CONF_FLAG | GSS_C_INTEG_FLAG : 0;
   OM_uint32 minor = 0;

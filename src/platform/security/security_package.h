@@ -13,6 +13,8 @@
 
 #include <oxu/runtime/text/secure_string.h>
 
+#include "platform/process/identity.h"
+
 struct gss_cred_id_struct;
 struct gss_ctx_id_struct;
 
@@ -69,7 +71,8 @@ class SecurityCredentials {
   SecurityStatus LogOn();
 
   SecurityPackage package_ = SecurityPackage::kNegotiate;
-  std::optional<ExplicitUser> user_;  // until it is logged on
+  std::optional<ExplicitUser> user_;   // until it is logged on
+  std::optional<UserIdentity> owner_;  // of the file of tickets, when that is another user
   gss_cred_id_struct* handle_ = nullptr;
 };
 

@@ -92,8 +92,9 @@ struct TlsConfig {
   std::uint32_t certificateRsaPublicKeySize = 0;
   std::uint32_t certificateECDSAPublicKeySize = 0;
   std::uint8_t supportedTlsVersion = kTls10;
-  oxu::vector_t<CertificateSignatureAlgorithm> serverCertificateSignatureAlgorithms;  // none: any
-  oxu::vector_t<CypherSuite> cypherSuites;  // none: those of the TLS library
+  // Empty lists leave the choice to the TLS library.
+  oxu::vector_t<CertificateSignatureAlgorithm> serverCertificateSignatureAlgorithms = {};
+  oxu::vector_t<CypherSuite> cypherSuites = {};
   bool checkCertificateRevocation = false;
 };
 

@@ -109,12 +109,14 @@ bool MatchesHost(X509* certificate, oxu::string_view_t host) {
   if (name.starts_with('[') && name.ends_with(']')) name = name.substr(1, name.size() - 2);
   if (name.ends_with('.')) name.pop_back();
   // OpenSSL takes a name that begins with a dot for all the names below it.
-  if (name.empty() || name.starts_with('.') || name.find('\0') != name.npos) return false;
+  if (name.empty() || name.starts_with('.')) return false;
+  // It would also stop reading an address at a blank.
+  if (std::ranges::any_of(name, [](unsigned char ch) { return ch <= ' '; })) return false;
+  if (name.find(':') != name.npos) name = name.substr(0, name.find('%'));
 
   const oxu::openssl::ErrorScope errors;
   constexpr int kNoAddress = -2;
-  const std::string without_zone = name.substr(0, name.find('%'));
-  const int as_address = X509_check_ip_asc(certificate, without_zone.c_str(), 0);
+  const int as_address = X509_check_ip_asc(certificate, name.c_str(), 0);
   if (as_address != kNoAddress) return as_address == 1;
   return X509_check_host(certificate, name.data(), name.size(), 0, nullptr) == 1;
 }

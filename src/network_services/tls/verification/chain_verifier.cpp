@@ -34,6 +34,14 @@ oxu::result_t ReportedCode(int error) {
   return eInvalidPeerCertificate;
 }
 
+int ValidityError(const X509* certificate, X509_STORE_CTX* store) {
+  const int position =
+      X509_cmp_timeframe(X509_STORE_CTX_get0_param(store), X509_get0_notBefore(certificate),
+                         X509_get0_notAfter(certificate));
+  if (position == 0) return X509_V_OK;
+  return position < 0 ? X509_V_ERR_CERT_NOT_YET_VALID : X509_V_ERR_CERT_HAS_EXPIRED;
+}
+
 const char* OkText(bool ok) { return ok ? "ok" : "not ok"; }
 
 }  // namespace
@@ -48,6 +56,8 @@ struct ChainVerifier::Step {
   int length;
 
   bool IsTop() const { return depth + 1 == length; }
+  // Its signature proves nothing. That of a server which sent no issuers is all the proof there is.
+  bool IsAnchor() const { return IsTop() && (depth != 0 || X509_self_signed(certificate, 0) == 1); }
   // The server sent its own certificate alone, and its issuer is not known.
   bool IsLoneLeaf() const {
     return !preverified && error == X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE;
@@ -96,7 +106,11 @@ bool ChainVerifier::Examine(bool preverified, X509_STORE_CTX* store) {
                              << ": zev check: " << (policy_.trust_checker ? "yes" : "no") << ": "
                              << TraceCertificatePem{step.certificate};
 
-  if (!preverified) NoteError(step);
+  if (!preverified) NoteError(step, step.error);
+  // OpenSSL looks at such a certificate's dates only afterwards, when the verdict waives the rest.
+  if (step.IsLoneLeaf()) {
+    if (const int error = ValidityError(step.certificate, store)) NoteError(step, error);
+  }
   if (!CheckHostName(step) || !CheckDemands(step)) return false;
   const bool is_last_call = step.depth == 0 && (preverified || step.IsLoneLeaf());
   return is_last_call || decided_ ? Decide(step) : true;
@@ -125,18 +139,17 @@ void ChainVerifier::KeepChain(const Step& step) {
                               << results_.size();
 }
 
-void ChainVerifier::NoteError(const Step& step) {
-  Trace(tracer_, kTraceError) << " preverify_ok is not ok " << step.preverified << ": "
-                              << step.error << ": '" << X509_verify_cert_error_string(step.error)
-                              << "'";
+void ChainVerifier::NoteError(const Step& step, int error) {
+  Trace(tracer_, kTraceError) << " preverify_ok is not ok " << step.preverified << ": " << error
+                              << ": '" << X509_verify_cert_error_string(error) << "'";
   if (policy_.settings->AcceptsAnyServer()) {
-    Trace(tracer_, kTraceInfo) << " Ignoring error " << step.error << ": no certs are provided";
+    Trace(tracer_, kTraceInfo) << " Ignoring error " << error << ": no certs are provided";
     return;
   }
   openssl_error_ = true;
-  results_[step.depth].flags |= VerifyErrorToFlags(step.error);
-  results_[step.depth].errors.push_back(step.error);
-  const oxu::result_t code = ReportedCode(step.error);
+  results_[step.depth].flags |= VerifyErrorToFlags(error);
+  results_[step.depth].errors.push_back(error);
+  const oxu::result_t code = ReportedCode(error);
   if (code != eInvalidPeerCertificate) validity_error_ = code;
   Report(code, step);
 }
@@ -171,7 +184,7 @@ bool ChainVerifier::CheckDemands(const Step& step) {
     Trace(tracer_, kTraceError) << " CheckServerCertificateSize failed ";
     return false;
   }
-  if (!settings.signature_algorithms.empty() && !step.IsTop() &&
+  if (!settings.signature_algorithms.empty() && !step.IsAnchor() &&
       !CheckCertificateSignatureAlgorithm(tracer_, step.certificate,
                                           settings.signature_algorithms)) {
     Report(eUnexpectedSignatureAlgorithm, step);

@@ -71,7 +71,7 @@ class ChainVerifier {
 
   bool Examine(bool preverified, X509_STORE_CTX* store);
   void KeepChain(const Step& step);
-  void NoteError(const Step& step);
+  void NoteError(const Step& step, int error);
   bool CheckHostName(const Step& step);
   bool CheckDemands(const Step& step);
   bool Decide(const Step& step);

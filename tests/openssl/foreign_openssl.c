@@ -1,0 +1,4 @@
+const void* TLS_method(void) {
+  static const int method;
+  return &method;
+}
