@@ -16,6 +16,7 @@
 
 #include <cstdint>
 
+#include <oxu/runtime/class_id.h>
 #include <oxu/runtime/services.h>
 #include <oxu/runtime/text/basic_string.h>
 #include <oxu/runtime/value/range.h>

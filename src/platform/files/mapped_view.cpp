@@ -1,65 +1,20 @@
 #include "platform/files/mapped_view.h"
 
 #include <fcntl.h>
-#include <setjmp.h>
-#include <signal.h>
 #include <sys/mman.h>
 #include <sys/uio.h>
-#include <ucontext.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
 
+#include "platform/errors/fault_guard.h"
 #include "platform/errors/native_error.h"
 #include "platform/errors/write_signals.h"
 
 namespace oxu::platform {
 namespace {
-
-// Memory of a file that can't be written raises SIGBUS. Only a thread that is just writing to a
-// view has a guard, and only for that memory; all other such signals are left to whoever handled
-// them before.
-struct Guard {
-  sigjmp_buf resume;
-  const char* begin;
-  const char* end;
-};
-
-// The signal handler reads it, where a thread's variables must not be allocated first.
-[[gnu::tls_model("initial-exec")]] constinit thread_local Guard* current_guard = nullptr;
-
-struct sigaction former_action;
-
-void OnBusError(int signal, siginfo_t* info, void* context) {
-  const auto* const address = static_cast<const char*>(info->si_addr);
-  const bool is_fault = info->si_code > 0;
-  Guard* const guard = current_guard;
-  if (is_fault && guard && address >= guard->begin && address < guard->end) {
-    // The jump leaves the handler without its end, which would give the thread its signals back.
-    pthread_sigmask(SIG_SETMASK, &static_cast<ucontext_t*>(context)->uc_sigmask, nullptr);
-    siglongjmp(guard->resume, 1);
-  }
-  if (former_action.sa_flags & SA_SIGINFO) {
-    former_action.sa_sigaction(signal, info, context);
-  } else if (former_action.sa_handler != SIG_DFL && former_action.sa_handler != SIG_IGN) {
-    former_action.sa_handler(signal);
-  } else {
-    sigaction(signal, &former_action, nullptr);
-    if (!is_fault) raise(signal);  // a fault comes again by itself
-  }
-}
-
-void HandleBusErrors() {
-  static const bool handled = [] {
-    struct sigaction action {};
-    action.sa_sigaction = OnBusError;
-    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-    return sigaction(SIGBUS, &action, &former_action) == 0;
-  }();
-  (void)handled;
-}
 
 void CopyLastFirst(char* end, std::span<const std::string_view> texts) {
   for (auto text = texts.rbegin(); text != texts.rend(); ++text) {
@@ -146,20 +101,13 @@ void MappedView::Unmap() {
 }
 
 Error MappedView::Write(std::uint64_t offset, std::span<const std::string_view> texts) const {
-  Guard guard;
-  guard.begin = memory_ + (offset - begin_);
-  guard.end = guard.begin;
-  for (const std::string_view text : texts) guard.end += text.size();
-  if (sigsetjmp(guard.resume, 0) != 0) {
-    current_guard = nullptr;
-    return kGeneralFailure;
-  }
-  current_guard = &guard;
-  std::atomic_signal_fence(std::memory_order_seq_cst);
-  CopyLastFirst(const_cast<char*>(guard.end), texts);
-  std::atomic_signal_fence(std::memory_order_seq_cst);
-  current_guard = nullptr;
-  return kNoError;
+  char* const begin = memory_ + (offset - begin_);
+  char* end = begin;
+  for (const std::string_view text : texts) end += text.size();
+  const int fault =
+      CatchFaults([&] { CopyLastFirst(end, texts); }, reinterpret_cast<std::uintptr_t>(begin),
+                  reinterpret_cast<std::uintptr_t>(end));
+  return fault ? kGeneralFailure : kNoError;
 }
 
 }  // namespace oxu::platform

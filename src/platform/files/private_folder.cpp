@@ -1,0 +1,35 @@
+#include "platform/files/private_folder.h"
+
+#include <fcntl.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "platform/errors/native_error.h"
+#include "platform/files/file.h"
+#include "platform/files/path.h"
+
+namespace oxu::platform {
+
+Error MakeFolderPrivate(std::u16string_view path) {
+  std::string native;
+  if (const Error error = NativePath(path, &native)) return error;
+  const File folder(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!folder.is_open()) return TranslatePathErrno(errno, native.c_str());
+
+  if (fchmod(folder.descriptor(), S_IRWXU) != 0) return LastError().number();
+  for (const char* list : {"system.posix_acl_access", "system.posix_acl_default"}) {
+    if (fremovexattr(folder.descriptor(), list) != 0 && errno != ENODATA && errno != ENOTSUP) {
+      return LastError().number();
+    }
+  }
+  // With an id that is none, these only tell whom the thread acts for.
+  const auto user = static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1)));
+  const auto group = static_cast<gid_t>(setfsgid(static_cast<gid_t>(-1)));
+  return fchown(folder.descriptor(), user, group) == 0 ? kNoError : LastError().number();
+}
+
+}  // namespace oxu::platform
