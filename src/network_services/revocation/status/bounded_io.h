@@ -1,0 +1,43 @@
+// A stream that refuses to grow beyond a limit: where an answer from anyone is written.
+#pragma once
+
+#include <oxu/runtime/implements.h>
+#include <oxu/runtime/io.h>
+
+namespace network_services::certificate_revocation_checker {
+
+class BoundedIO : public oxu::Implements<oxu::IIO> {
+ public:
+  BoundedIO(oxu::ObjectPtr<oxu::IIO> inner, std::uint64_t limit)
+      : inner_(std::move(inner)), limit_(limit) {}
+
+  oxu::result_t Write(const void* data, std::uint32_t size, std::uint32_t* written) override {
+    *written = 0;
+    std::uint64_t position = 0;
+    if (const oxu::result_t result = GetPosition(&position); oxu::Failed(result)) return result;
+    if (position > limit_ || size > limit_ - position) return oxu::eFileTooBig;
+    return inner_->Write(data, size, written);
+  }
+  oxu::result_t SetSize(std::uint64_t size) override {
+    return size > limit_ ? oxu::eFileTooBig : inner_->SetSize(size);
+  }
+
+  oxu::result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
+    return inner_->Read(buffer, size, read);
+  }
+  oxu::result_t Seek(oxu::SeekOrigin origin, std::int64_t offset,
+                     std::uint64_t* position) override {
+    return inner_->Seek(origin, offset, position);
+  }
+  oxu::result_t GetPosition(std::uint64_t* position) override {
+    return inner_->GetPosition(position);
+  }
+  oxu::result_t GetSize(std::uint64_t* size) override { return inner_->GetSize(size); }
+  oxu::result_t Flush() override { return inner_->Flush(); }
+
+ private:
+  const oxu::ObjectPtr<oxu::IIO> inner_;
+  const std::uint64_t limit_;
+};
+
+}  // namespace network_services::certificate_revocation_checker

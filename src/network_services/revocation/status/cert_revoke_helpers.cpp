@@ -1,0 +1,169 @@
+#include "network_services/revocation/status/cert_revoke_helpers.h"
+
+#include <oxu/network_services/http/http_errors.h>
+#include <oxu/runtime/exception.h>
+
+#include "oxu/runtime/file/attributes.h"
+#include "oxu/runtime/io/file_io.h"
+#include "oxu/runtime/trace/boundary.h"
+
+namespace network_services::certificate_revocation_checker {
+
+std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
+    OCSP_CERTID* id, Der key, const Verification& verification, StatusInfo* info) const {
+  std::optional<CertificateStatus> status;
+  const result_t usable = Guarded(tracer(), kTag, [&] {
+    vector_t<std::uint8_t> body;
+    StatusInfo stored;
+    const result_t found = cache_->FindCertificateStatus(key, &body, &stored);
+    if (found == eNotFound) {
+      Line(tracer(), kTraceInfo) << "TryToFindCertificateInCache: " << KeyText{key}
+                                 << ": not found";
+      return;
+    }
+    if (Failed(found)) {
+      ThrowCheckResultFailedWithMessage(
+          found, "TryToFindCertificateInCache failed " + KeyText{key}.ToString());
+    }
+
+    OcspAnswer answer;
+    ThrowIfFailed(ParseOCSPResponse(tracer(), memo(), body, id, verification, &answer));
+    stored.validTill = std::min(stored.validTill, answer.valid_till);
+    Line(tracer(), kTraceInfo) << "TryToFindCertificateInCache: " << KeyText{key} << ": "
+                               << StatusNumber(answer.status) << ": valid till "
+                               << TimeText{answer.valid_till} << ": valid till from cache "
+                               << TimeText{stored.validTill} << ": etag " << stored.etag;
+    if (verification.time > stored.validTill) {
+      Line(tracer(), kTraceInfo) << "Certificate status found but EXPIRED: "
+                                 << TimeText{verification.time} << " > "
+                                 << TimeText{stored.validTill};
+      return;
+    }
+    *info = std::move(stored);
+    status = answer.status;
+  });
+  if (Failed(usable)) cache_->DeleteCertificateStatus(key);
+  return status;
+}
+
+result_t CertRevokeHelpers::StoreCertificateStatus(Der body, Der key, datetime_t creation_time,
+                                                   const OcspAnswer& answer,
+                                                   const Freshness& freshness) const {
+  if (answer.status == CertificateStatus::kUnknown) return sOk;
+  return cache_->StoreCertificateStatus(key, body, answer.valid_till, creation_time, freshness.etag,
+                                        freshness.max_age);
+}
+
+result_t CertRevokeHelpers::UpdateOSCPStartTime(Der key, datetime_t time,
+                                                optional_t<std::uint32_t> max_age) const {
+  return Guarded(tracer(), kTag, [&] {
+    Line(tracer(), kTraceNotable) << "UpdateOSCPStartTime " << KeyText{key} << ": maxAge "
+                                  << MaxAgeNumber(max_age);
+    vector_t<std::uint8_t> body;
+    StatusInfo info;
+    ThrowIfFailed(cache_->FindCertificateStatus(key, &body, &info));
+    ThrowIfFailed(cache_->StoreCertificateStatus(key, body, info.validTill, time, info.etag,
+                                                 max_age.value_or(info.maxAge)));
+  });
+}
+
+std::shared_ptr<Crl> CertRevokeHelpers::TryToFindCRLListInCache(string_view_t url, datetime_t time,
+                                                                StatusInfo* info) const {
+  std::shared_ptr<Crl> usable;
+  Guarded(tracer(), kTag, [&] {
+    wstring_t path;
+    StatusInfo stored;
+    const result_t found = cache_->FindCRLFile(url, &path, &stored);
+    if (found == eNotFound || found == eFileNotFound) {
+      Line(tracer(), kTraceInfo) << " TryToFindCRLListInCache for " << url << ": not found";
+      return;
+    }
+    ThrowIfFailed(found);
+    std::shared_ptr<Crl> crl = LoadCrl(path, stored);
+    if (!crl) return;
+
+    if (const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl)) {
+      Line(tracer(), kTraceInfo) << " GetNextUpdateTimeFromCrl validTill "
+                                 << TimeText{*next_update};
+      stored.validTill = std::min(stored.validTill, *next_update);
+    }
+    if (time > stored.validTill) {
+      Line(tracer(), kTraceInfo) << " TryToFindCRLListInCache!: CRL EXPIRED currentTime "
+                                 << TimeText{time} << " > trueValidTill "
+                                 << TimeText{stored.validTill};
+      cache_->DeleteCRLFile(url);
+      return;
+    }
+    *info = std::move(stored);
+    usable = std::move(crl);
+  });
+  return usable;
+}
+
+std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(const wstring_t& path,
+                                                const StatusInfo& info) const {
+  const auto check = [&](result_t result) {
+    if (Failed(result)) ThrowCheckResultFailedWithMessage(result, u"Create io from " + path);
+  };
+  filesystem::FileAttributesData file;
+  check(filesystem::GetAttributesData(path, &file));
+  std::string key(reinterpret_cast<const char*>(path.data()), path.size() * sizeof(char16_t));
+  AppendToKey(key, file.size);
+  AppendToKey(key, file.last_write_time);
+  AppendToKey(key, info.creationTime);
+  if (std::shared_ptr<Crl> known = memo_->crls.Find(key)) return known;
+
+  ObjectPtr<IIO> stream;
+  check(OpenFileAsIo(path, platform::kAccessRead | platform::kShareRead | platform::kShareDelete,
+                     platform::kOpenExisting, stream));
+  const std::shared_ptr<Crl> crl =
+      Crl::Read(tracer(), memo_->bio_method, stream.get(), "create crl from bio error ");
+  if (crl) memo_->crls.Add(key, crl, file.size);
+  return crl;
+}
+
+CertRevokeHelpers::StapledStatus CertRevokeHelpers::CheckOcspStapplingStatus(
+    Der stapled, const std::vector<X509*>& chain, X509_STORE* store, datetime_t time) const {
+  if (chain.size() < 2) {
+    ThrowCheckResultFailedWithMessage(
+        eCertificateUntrustedByOscpStappling,
+        "Cant check ocsp - certificate chain size " + std::to_string(chain.size()));
+  }
+  const openssl::X509StackPtr intermediates(sk_X509_new_null());
+  for (std::size_t index = chain.size() - 2; index > 0; --index) {
+    Line(tracer(), kTraceDebug) << "Add partially trusted cert '" << TraceCertSubject{chain[index]};
+    if (const int pushed = sk_X509_push(intermediates.get(), chain[index]); pushed <= 0) {
+      ThrowCheckResultFailedWithMessage(eCertificateUntrustedByOscpStappling,
+                                        string_t(" Can't add partially trusted cert ") +
+                                            std::to_string(pushed) + " : " +
+                                            SubjectAndIssuer(chain[index]));
+    }
+  }
+  X509* const issuer = chain[chain.size() - 2];
+  Line(tracer(), kTraceDebug) << "CheckOcspStapplingStatus for '"
+                              << TraceCertSubjectIssuer{chain.back()}
+                              << " :: " << TraceCertSubject{issuer};
+  const CertId id = MakeCertId(chain.back(), issuer);
+  if (!id) ThrowCheckResultFailedWithMessage(eNotSupported, "Unable to create OCSP_CERTID");
+
+  OcspAnswer answer;
+  result_t result = ParseOCSPResponse(tracer(), memo(), stapled, id.get(),
+                                      {store, intermediates.get(), time}, &answer);
+  if (result == eOcspResponseIsNotYetValid) result = eOcspStapplingResponseIsNotYetValid;
+  if (result == eOcspResponseHasExpired) result = eOcspStapplingResponseHasExpired;
+  if (Failed(result)) ThrowCheckResultFailedWithMessage(result, "ParseOCSPResponse failed");
+
+  const vector_t<std::uint8_t> key = GetCertIdKey(id.get());
+  if (IsCachedAndFresh(stapled, key, time)) return {answer.status, sOk};
+  return {answer.status, StoreCertificateStatus(stapled, key, time, answer, {})};
+}
+
+// A server staples the same answer for hours, which is no reason to write at every connection.
+bool CertRevokeHelpers::IsCachedAndFresh(Der body, Der key, datetime_t time) const {
+  vector_t<std::uint8_t> cached;
+  StatusInfo info;
+  return cache_->FindCertificateStatus(key, &cached, &info) == sOk && Der(cached) == body &&
+         !IsItPossibleToUpdateRevokationInfo(tracer(), time, info);
+}
+
+}  // namespace network_services::certificate_revocation_checker

@@ -1,0 +1,55 @@
+// The cache as checks use it: what goes in has been verified, and so has what comes out.
+#pragma once
+
+#include <optional>
+
+#include "network_services/revocation/status/freshness.h"
+#include "network_services/revocation/x509/crl.h"
+#include "network_services/revocation/x509/ocsp.h"
+
+namespace network_services::certificate_revocation_checker {
+
+// A handful of references: copy it freely. Any thread may call it.
+class CertRevokeHelpers {
+ public:
+  CertRevokeHelpers(IServiceLocator* locator, ITracer* tracer, ICertRevokeCache* cache)
+      : locator_(locator), tracer_(tracer), cache_(cache) {}
+
+  IServiceLocator* locator() const { return locator_.get(); }
+  ITracer* tracer() const { return tracer_.get(); }
+  ICertRevokeCache& cache() const { return *cache_; }
+  Memo& memo() const { return *memo_; }
+
+  // None for an answer that has expired; one that fails its verification is deleted too.
+  std::optional<CertificateStatus> TryToFindCertificateInCache(OCSP_CERTID* id, Der key,
+                                                               const Verification& verification,
+                                                               StatusInfo* info) const;
+  // An answer that says Unknown is not stored.
+  result_t StoreCertificateStatus(Der body, Der key, datetime_t creation_time,
+                                  const OcspAnswer& answer, const Freshness& freshness) const;
+  result_t UpdateOSCPStartTime(Der key, datetime_t time, optional_t<std::uint32_t> max_age) const;
+
+  // Null when none is cached; one that has expired is deleted. It is yet to pass VerifyCrl.
+  std::shared_ptr<Crl> TryToFindCRLListInCache(string_view_t url, datetime_t time,
+                                               StatusInfo* info) const;
+
+  struct StapledStatus {
+    CertificateStatus status;
+    result_t stored;
+  };
+  // Verifies what the server has stapled for the last certificate, and caches it: that spares the
+  // walk the request for this certificate. Raises what is wrong with it.
+  StapledStatus CheckOcspStapplingStatus(Der stapled, const std::vector<X509*>& chain,
+                                         X509_STORE* store, datetime_t time) const;
+
+ private:
+  std::shared_ptr<Crl> LoadCrl(const wstring_t& path, const StatusInfo& info) const;
+  bool IsCachedAndFresh(Der body, Der key, datetime_t time) const;
+
+  ObjectPtr<IServiceLocator> locator_;
+  ObjectPtr<ITracer> tracer_;
+  ObjectPtr<ICertRevokeCache> cache_;
+  std::shared_ptr<Memo> memo_ = Memo::Get();
+};
+
+}  // namespace network_services::certificate_revocation_checker

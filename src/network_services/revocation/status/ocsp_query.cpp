@@ -1,0 +1,101 @@
+#include "network_services/revocation/status/bounded_io.h"
+#include "network_services/revocation/status/status_query.h"
+#include "oxu/runtime/io/buffer_io.h"
+#include "oxu/runtime/io/memory_io.h"
+#include "oxu/runtime/object/object.h"
+
+namespace network_services::certificate_revocation_checker {
+namespace {
+
+constexpr std::uint64_t kLongestAnswer = 1 << 20;
+constexpr std::string_view kContentTypes[] = {"application/ocsp-response"};
+
+// Outlives the query when the client holds on to it.
+class AnswerBuffer : public BufferIO {
+ public:
+  AnswerBuffer() { Init(bytes_); }
+
+  Der bytes() const { return bytes_; }
+
+ private:
+  vector_t<std::uint8_t> bytes_;
+};
+
+class OcspQuery final : public StatusQuery {
+ public:
+  OcspQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate, X509* issuer,
+            const Verification& verification)
+      : StatusQuery(std::move(helpers), url, certificate, verification) {
+    Line(tracer(), kTraceDebug) << " TryToRequestCertStatusUsingOcspAsync " << url;
+    if (!issuer) ThrowCheckResultFailedWithMessage(eNotSupported, "Unable to find issuer");
+    id_ = MakeCertId(certificate, issuer);
+    if (!id_) ThrowCheckResultFailedWithMessage(eNotSupported, "Unable to create OCSP_CERTID");
+    key_ = GetCertIdKey(id_.get());
+    if (key_.empty()) ThrowCheckFailed();
+  }
+
+  std::string_view kind() const override { return "OCSP"; }
+
+  Accepted Accept(const Freshness& freshness) override {
+    const Der body = answer_->bytes();
+    if (body.empty()) ThrowCheckFailedWithMessage("Empty response");
+    OcspAnswer answer;
+    ThrowIfFailed(
+        ParseOCSPResponse(tracer(), helpers_.memo(), body, id_.get(), verification_, &answer));
+    return {answer.status, helpers_.StoreCertificateStatus(body, key_, time(), answer, freshness)};
+  }
+
+  result_t Confirm(optional_t<std::uint32_t> max_age) const override {
+    return helpers_.UpdateOSCPStartTime(key_, time(), max_age);
+  }
+
+ private:
+  std::optional<CertificateStatus> FindInCache(StatusInfo* info) const override {
+    const auto status = helpers_.TryToFindCertificateInCache(id_.get(), key_, verification_, info);
+    if (status) {
+      Line(tracer(), status == CertificateStatus::kGood ? kTraceInfo : kTraceWarning)
+          << "Certificate \"" << TraceCertSubject{certificate_}
+          << "\" OCSP status (from cache): " << *status << " : " << *info;
+    } else {
+      Line(tracer(), kTraceDebug) << "Unable to find certId in cache "
+                                  << TraceCertSubject{certificate_};
+    }
+    return status;
+  }
+
+  bool MayRequest() const override {
+    const bool may = helpers_.cache().IsItPossibleToMakeOCSPRequestTo(url_, key_, time()) == sOk;
+    Line(tracer(), kTraceDebug) << "isItPossibleToMakeRequestTo " << url_ << " : "
+                                << (may ? "yes" : "no");
+    return may;
+  }
+
+  void UpdateRequestInfo() const override {
+    helpers_.cache().UpdateOcspRequestInfo(url_, key_, time());
+  }
+
+  Download MakeDownload() override {
+    const vector_t<std::uint8_t> request = OCSPRequest(tracer(), id_.get());
+    answer_ = Object<AnswerBuffer>::New();
+    return {http_client::RequestType::kPost,
+            {{"Content-Type", "application/ocsp-request"}},
+            Object<MemoryIO>::New(std::string(request.begin(), request.end())),
+            Object<BoundedIO>::New(answer_, kLongestAnswer)};
+  }
+
+  std::span<const std::string_view> content_types() const override { return kContentTypes; }
+
+  CertId id_;
+  vector_t<std::uint8_t> key_;
+  ObjectPtr<AnswerBuffer> answer_;
+};
+
+}  // namespace
+
+std::unique_ptr<StatusQuery> MakeOcspQuery(CertRevokeHelpers helpers, string_view_t url,
+                                           X509* certificate, X509* issuer,
+                                           const Verification& verification) {
+  return std::make_unique<OcspQuery>(std::move(helpers), url, certificate, issuer, verification);
+}
+
+}  // namespace network_services::certificate_revocation_checker

@@ -1,0 +1,66 @@
+#include "network_services/revocation/status/status_query.h"
+
+#include <oxu/network_services/http/http_errors.h>
+#include <oxu/runtime/exception.h>
+
+namespace network_services::certificate_revocation_checker {
+namespace {
+
+bool IsHttpUrl(std::string_view url) {
+  const std::string_view scheme = url.substr(0, url.find("://"));
+  return scheme != url &&
+         (text::EqualsIgnoreCaseAscii(scheme, "http") ||
+          text::EqualsIgnoreCaseAscii(scheme, "https")) &&
+         // "http://host:[/path]" would lead to a socket of this machine.
+         url.find(":[") == url.npos && url.find('\0') == url.npos;
+}
+
+}  // namespace
+
+StatusQuery::StatusQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate,
+                         const Verification& verification)
+    : helpers_(std::move(helpers)),
+      url_(url),
+      certificate_(certificate),
+      verification_(verification) {}
+
+std::optional<CertificateStatus> StatusQuery::AnswerWithoutDownload() {
+  cached_ = FindInCache(&cached_info_);
+  if (cached_ && !IsItPossibleToUpdateRevokationInfo(tracer(), time(), cached_info_)) {
+    return cached_;
+  }
+  const bool supported = IsHttpUrl(url_);
+  if (supported && MayRequest()) return std::nullopt;
+
+  const string_t refusal = "Unable to make request to " + url_;
+  Line(tracer(), kTraceError) << refusal;
+  if (cached_) return cached_;
+  ThrowCheckResultFailedWithMessage(
+      supported ? eCertificateRevocationRequestLimitExceeded : eUnsupportedProtocol, refusal);
+}
+
+StatusQuery::Download StatusQuery::PrepareDownload() {
+  Download download = MakeDownload();
+  // A tag that can't be sent would fail every request, and the cached answer would be all there is.
+  const string_t& etag = cached_info_.etag;
+  const auto is_control = [](unsigned char character) { return character < ' '; };
+  if (!etag.empty() && std::none_of(etag.begin(), etag.end(), is_control)) {
+    download.headers.insert(download.headers.begin(), {"If-None-Match", etag});
+  }
+  return download;
+}
+
+bool StatusQuery::IsExpectedContentType(string_view_t content_type, HeaderDialect dialect) const {
+  const std::string_view whole = content_type;
+  const std::string_view type = whole.substr(0, whole.find(';'));
+  return std::ranges::any_of(content_types(), [&](std::string_view expected) {
+    return dialect == HeaderDialect::kCurl ? type == expected
+                                           : text::EqualsIgnoreCaseAscii(type, expected);
+  });
+}
+
+void StatusQuery::RecordRequest(result_t result) const {
+  if (IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), result)) UpdateRequestInfo();
+}
+
+}  // namespace network_services::certificate_revocation_checker

@@ -1,0 +1,85 @@
+// Asking one source for the status of one certificate, with any HTTP client:
+//
+//   if (const auto status = query.AnswerWithoutDownload()) return *status;
+//   const Download download = query.PrepareDownload();
+//   ...                                                   // the transfer
+//   status 200: query.Accept(freshness)      304 or a failure: query.cached(), query.Confirm(...)
+//
+// One thread at a time uses a query. Its certificates must outlive it.
+#pragma once
+
+#include <span>
+
+#include <oxu/network_services/http/http_request.h>
+
+#include "network_services/revocation/status/cert_revoke_helpers.h"
+
+namespace network_services::certificate_revocation_checker {
+
+class StatusQuery {
+ public:
+  struct Download {
+    http_client::RequestType type;
+    http_client::HttpHeaders headers;
+    ObjectPtr<IIO> body;    // null for none
+    ObjectPtr<IIO> answer;  // refuses more than an answer may take
+  };
+  struct Accepted {
+    CertificateStatus status;
+    result_t stored;  // in the cache
+  };
+
+  virtual ~StatusQuery() = default;
+
+  const CertRevokeHelpers& helpers() const { return helpers_; }
+  const string_t& url() const { return url_; }
+  datetime_t time() const { return verification_.time; }
+  virtual std::string_view kind() const = 0;  // "OCSP" or "CRL"
+
+  // The cached status, when that is fresh or the source may not be asked again yet. Raises when it
+  // may not and nothing is cached, and for a URL that is not of HTTP.
+  std::optional<CertificateStatus> AnswerWithoutDownload();
+  // What the cache had, to fall back on.
+  std::optional<CertificateStatus> cached() const { return cached_; }
+
+  Download PrepareDownload();
+
+  // Parameters after ";" don't count.
+  bool IsExpectedContentType(string_view_t content_type, HeaderDialect dialect) const;
+  // Verifies what was downloaded and caches it. Raises what is wrong with it.
+  virtual Accepted Accept(const Freshness& freshness) = 0;
+  // Lets the cached answer count as new; without `max_age` it keeps its own.
+  virtual result_t Confirm(optional_t<std::uint32_t> max_age) const = 0;
+  // Holds back the next request, if a download that ended with `result` is a reason to.
+  void RecordRequest(result_t result) const;
+
+ protected:
+  StatusQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate,
+              const Verification& verification);
+
+  ITracer* tracer() const { return helpers_.tracer(); }
+
+  const CertRevokeHelpers helpers_;
+  const string_t url_;
+  X509* const certificate_;
+  const Verification verification_;
+
+ private:
+  virtual std::optional<CertificateStatus> FindInCache(StatusInfo* info) const = 0;
+  virtual bool MayRequest() const = 0;
+  virtual void UpdateRequestInfo() const = 0;
+  virtual Download MakeDownload() = 0;
+  virtual std::span<const std::string_view> content_types() const = 0;
+
+  std::optional<CertificateStatus> cached_;
+  StatusInfo cached_info_;
+};
+
+// Raises eNotSupported without an issuer.
+std::unique_ptr<StatusQuery> MakeOcspQuery(CertRevokeHelpers helpers, string_view_t url,
+                                           X509* certificate, X509* issuer,
+                                           const Verification& verification);
+std::unique_ptr<StatusQuery> MakeCrlQuery(CertRevokeHelpers helpers, string_view_t url,
+                                          X509* certificate, const Verification& verification);
+
+}  // namespace network_services::certificate_revocation_checker

@@ -1,0 +1,18 @@
+#include "network_services/revocation/x509/memo.h"
+
+namespace network_services::certificate_revocation_checker {
+
+std::shared_ptr<Memo> Memo::Get() {
+  struct Shared {
+    std::mutex mutex;
+    std::weak_ptr<Memo> memo;
+  };
+  static Shared& shared = *new Shared;  // checks may still run while the process ends
+
+  const std::lock_guard lock(shared.mutex);
+  std::shared_ptr<Memo> memo = shared.memo.lock();
+  if (!memo) shared.memo = memo = std::make_shared<Memo>();
+  return memo;
+}
+
+}  // namespace network_services::certificate_revocation_checker

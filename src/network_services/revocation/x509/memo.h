@@ -1,0 +1,79 @@
+// Decoding a chain and verifying its cached answers again would cost each connection more than its
+// handshake. So what these steps gave is kept in memory, under all that they were given: a hit
+// spares the work and changes no outcome. Times are judged anew at every check.
+#pragma once
+
+#include <algorithm>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "openssl/io_bio.h"
+
+namespace network_services::certificate_revocation_checker {
+
+// Values by bytes, of which the least recently used go when their weights pass the budget.
+template <class Value>
+class RecentValues {
+ public:
+  RecentValues(std::size_t count, std::size_t budget) : count_(count), budget_(budget) {}
+
+  std::shared_ptr<Value> Find(std::string_view key) {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find(entries_, key, &Entry::key);
+    if (found == entries_.end()) return nullptr;
+    entries_.splice(entries_.begin(), entries_, found);
+    return found->value;
+  }
+
+  // Hides an older value of the key, which goes in its turn.
+  void Add(std::string_view key, std::shared_ptr<Value> value, std::size_t weight) {
+    if (weight > budget_) return;
+    std::list<Entry> dropped;  // die outside the lock
+    const std::lock_guard lock(mutex_);
+    entries_.push_front({std::string(key), std::move(value), weight});
+    weight_ += weight;
+    while (entries_.size() > count_ || weight_ > budget_) {
+      weight_ -= entries_.back().weight;
+      dropped.splice(dropped.end(), entries_, std::prev(entries_.end()));
+    }
+  }
+
+ private:
+  struct Entry {
+    std::string key;
+    std::shared_ptr<Value> value;
+    std::size_t weight;
+  };
+
+  const std::size_t count_;
+  const std::size_t budget_;
+  std::mutex mutex_;
+  std::list<Entry> entries_;
+  std::size_t weight_ = 0;
+};
+
+// Makes a number or an address a part of a key.
+template <class T>
+void AppendToKey(std::string& key, const T& value) {
+  key.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+class Crl;
+struct VerifiedOcspResponse;
+
+// Weights are sizes in DER.
+struct Memo {
+  // One for the process, for as long as somebody holds it: the facades do.
+  static std::shared_ptr<Memo> Get();
+
+  oxu::CryptoSslModuleRef ssl_module;
+  const oxu::openssl::IoBioMethod bio_method;  // through which CRLs are read
+  RecentValues<X509> certificates{256, 1 << 20};
+  RecentValues<const VerifiedOcspResponse> ocsp_responses{256, 1 << 20};
+  RecentValues<Crl> crls{32, 16 << 20};
+};
+
+}  // namespace network_services::certificate_revocation_checker
