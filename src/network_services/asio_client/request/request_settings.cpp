@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "network_services/auth/credentials.h"
 #include "network_services/http/masked_trace.h"
 
 namespace network_casablanca {
@@ -14,11 +15,6 @@ auto FindHeader(const HttpHeaders& headers, oxu::string_view_t name) {
 }
 
 const char* YesOrNo(bool value) { return value ? "yes" : "no"; }
-
-const char* AuthTypeName(std::uint32_t type) {
-  constexpr const char* kNames[] = {"Any", "Basic", "Ntlm", "Negotiate"};
-  return type < std::size(kNames) ? kNames[type] : "";
-}
 
 }  // namespace
 
@@ -38,7 +34,7 @@ oxu::TraceStream& operator<<(oxu::TraceStream& stream, const RequestSettings& re
          << " customProxySettings: " << YesOrNo(request.customProxySettings.has_value())
          << " httpAuthorization: ";
   if (!request.httpAuthorization) return stream << "no";
-  return stream << AuthTypeName(request.httpAuthorization->authType);
+  return stream << network_services::AuthTypeName(request.httpAuthorization->authType);
 }
 
 bool HasRequestBody(const RequestSettings& request) {

@@ -1,0 +1,82 @@
+#include "network_services/asio_client/client/request_upload.h"
+
+#include <algorithm>
+#include <memory>
+
+#include <oxu/runtime/text/hex_text.h>
+#include <oxu/runtime/text/parse_decimal.h>
+
+#include "network_services/asio_client/client/client_services.h"
+#include "oxu/runtime/trace/boundary.h"
+
+namespace network_casablanca {
+
+using namespace oxu;
+
+RequestUpload::RequestUpload(const ClientServices& client, ITracer* tracer,
+                             const RequestSettings& request)
+    : client_(client), tracer_(tracer) {
+  if (!request.body.input.is_valid()) return;
+  source_ = request.body.input.streambuf();
+
+  // Bytes beyond what the caller announces would be taken for the next request.
+  const auto announced =
+      text::ParseDecimal<std::uint64_t>(FindHeaderValue(request.headers, "Content-Length"));
+  if (announced) {
+    length_ = announced.value;
+  } else if (source_.has_size()) {
+    length_ = source_.size();
+  }
+  Guarded([&] {
+    if (source_.can_seek()) start_ = source_.getpos(std::ios::in);
+  });
+}
+
+bool RequestUpload::Rewind() {
+  if (m_userInputBytesSent == 0) return true;
+  if (!start_ || *start_ < 0 || source_.seekpos(*start_, std::ios::in) != *start_) return false;
+  m_userInputBytesSent = 0;
+  return true;
+}
+
+std::size_t RequestUpload::GetBufferSize() const {
+  if (const std::uint32_t size = client_.settings.internalSendBufferSize.value_or(0)) return size;
+  if (length_ <= 0x10000) return 0x4000;
+  return length_ <= 0x1400000 ? 0x10000 : 0x100000;
+}
+
+Step<> RequestUpload::Write(IHttpTransport& transport, ProgressReporter& progress) {
+  if (!transport.HasRequestContent()) {
+    Trace(tracer_, kTraceInfo) << "request doesnt have content";
+    co_return;
+  }
+  if (!source_) {
+    Trace(tracer_, kTraceInfo) << "request doesnt have content! but has content length ";
+    co_return;
+  }
+
+  const std::size_t capacity = std::min<std::uint64_t>(GetBufferSize(), length_);
+  const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(capacity);
+  while (m_userInputBytesSent < length_) {
+    const std::size_t wanted = std::min<std::uint64_t>(length_ - m_userInputBytesSent, capacity);
+    Trace(tracer_, kTraceInfo) << "ReadInputAndWriteHttpRequestBody iteration: needRead " << wanted
+                               << " bytes from user stream; contentLength " << length_
+                               << " m_userInputBytesSent " << m_userInputBytesSent;
+    const std::size_t count = co_await source_.getn(buffer.get(), wanted);
+    if (count == 0 || count > wanted) ThrowCheckResultFailed(eMediaError);
+    if (Trace line(tracer_, kTraceDebug); TraceStream* stream = line.stream()) {
+      *stream << "> " << count << " ";
+      if (client_.trace_protected) *stream << text::BytesToHex(buffer.get(), count);
+    }
+
+    m_userInputBytesSent += count;
+    const bool is_last = m_userInputBytesSent == length_;
+    const std::span<const std::uint8_t> piece(buffer.get(), count);
+    co_await transport.WriteHttpRequestBody(piece, is_last);
+    Trace(tracer_, kTraceInfo) << "Writed " << count << " bytes from user stream";
+    Trace(tracer_, kTraceInfo) << "IsEof " << source_.is_eof() << " " << is_last;
+    progress.AddSent(count);
+  }
+}
+
+}  // namespace network_casablanca
