@@ -1,0 +1,134 @@
+#include "persistent_queue/sqlite_queue.h"
+
+#include <algorithm>
+
+namespace oxu::persistent_queue {
+
+SqliteQueue::SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
+                         std::shared_ptr<SqliteConnection> connection, QueueName name,
+                         std::uint32_t size_limit)
+    : ObjectBase(locator),
+      factory_(std::move(factory)),
+      connection_(std::move(connection)),
+      name_(std::move(name)),
+      size_limit_(size_limit) {}
+
+SqliteQueue::~SqliteQueue() {
+  const std::lock_guard lock(*connection_);
+  statements_ = {};
+}
+
+result_t SqliteQueue::Init() {
+  return Dispatched(tracer(), "Init", [&] {
+    Statement create = connection_->Prepare(
+        "CREATE TABLE IF NOT EXISTS " + name_.table() + " (isRead INTEGER, data BLOB);",
+        "Failed to prepare CREATE TABLE statement");
+    connection_->Step(create, "Failed to execute CREATE TABLE statement");
+  });
+}
+
+Statement SqliteQueue::Prepare(Query query) {
+  constexpr const char* kSelectFailed = "Failed to prepare select statement";
+  constexpr const char* kUpdateFailed = "Failed to prepare UPDATE statement";
+  const std::string table = name_.table();
+  const std::string of_queue = " WHERE queueName = " + name_.literal();
+  // In the order of Query.
+  const std::pair<std::string, const char*> queries[kQueryCount] = {
+      {"INSERT INTO " + table + " (isRead, data) VALUES(0, ?)",
+       "Failed to prepare insert statement"},
+      {"SELECT rowid, data FROM " + table + " WHERE isRead = 0  ORDER BY rowid LIMIT 1;",
+       kSelectFailed},
+      {"UPDATE " + table + " SET isRead = 1 WHERE rowid = ?", kUpdateFailed},
+      {"UPDATE QueueInfoTable SET size = size + ?" + of_queue, kUpdateFailed},
+      {"UPDATE QueueInfoTable SET size = size - ?" + of_queue, kUpdateFailed},
+      {"SELECT length(data) FROM " + table + " WHERE rowid = ? ;", kSelectFailed},
+      {"SELECT size FROM QueueInfoTable" + of_queue, kSelectFailed},
+      {"UPDATE " + table + " SET isRead = 0 WHERE rowid = ?", kUpdateFailed},
+      {"DELETE FROM " + table + " WHERE rowid = ?", "Failed to prepare DELETE statement"},
+  };
+  return connection_->Prepare(queries[query].first, queries[query].second);
+}
+
+StatementResetScope SqliteQueue::Use(Query query) {
+  Statement& statement = statements_[query];
+  if (!statement) statement = Prepare(query);
+  return StatementResetScope(statement);
+}
+
+template <class Parameter>
+void SqliteQueue::Run(Query query, Parameter parameter, const char* bind_failure,
+                      const char* failure, SourcePosition at) {
+  const StatementResetScope statement = Use(query);
+  connection_->Check(statement->Bind(1, parameter), bind_failure, at);
+  connection_->Step(*statement, failure, at);
+}
+
+std::uint64_t SqliteQueue::StoredSize() {
+  const StatementResetScope select = Use(kSelectSize);
+  connection_->StepToRow(*select, "Failed to select data length");
+  return static_cast<std::uint64_t>(std::max<std::int64_t>(select->ColumnInt64(0), 0));
+}
+
+std::int64_t SqliteQueue::LengthOf(MessageId id) {
+  const StatementResetScope select = Use(kSelectLength);
+  connection_->Check(select->Bind(1, id), "Failed to bind rowid");
+  connection_->StepToRow(*select, "Failed to select data length");
+  return select->ColumnInt64(0);
+}
+
+result_t SqliteQueue::Push(const Message& message) {
+  if (message.empty()) return sFalse;
+  return Dispatched(tracer(), "Push", [&] {
+    ScopedTransaction transaction(*connection_);
+    const std::uint64_t size = StoredSize() + message.size();
+    if (size_limit_ != 0 && size > size_limit_) return eOutOfSpace;
+    Run(kInsert, Statement::Bytes(message), "Failed to bind blob",
+        "Failed to execute INSERT statement");
+    Run(kIncreaseSize, static_cast<std::int64_t>(message.size()), "Failed to bind int",
+        "Failed to execute UPDATE statement");
+    transaction.Commit();
+    return sOk;
+  });
+}
+
+result_t SqliteQueue::Pop(Message* message, MessageId* id) {
+  return Dispatched(tracer(), "Pop", [&] {
+    ScopedTransaction transaction(*connection_);
+    Message taken(message->allocator());
+    MessageId taken_id = 0;
+    {
+      const StatementResetScope select = Use(kSelectNextUnread);
+      if (!connection_->Step(*select, "Failed to execute select statement")) return sFalse;
+      taken_id = select->ColumnInt64(0);
+      // SQLite gives no pointer for an empty blob either.
+      const Statement::Bytes bytes = select->ColumnBlob(1);
+      if (bytes.empty()) throw SqliteException("Null blob pointer", SQLITE_ERROR, "");
+      taken.append(bytes.begin(), bytes.end());
+    }
+    Run(kMarkRead, taken_id, "Failed to bind row id", "Failed to execute update statement");
+    transaction.Commit();
+    message->swap(taken);
+    *id = taken_id;
+    return sOk;
+  });
+}
+
+result_t SqliteQueue::Ack(MessageId id) {
+  return Dispatched(tracer(), "Ack", [&] {
+    ScopedTransaction transaction(*connection_);
+    const std::int64_t length = LengthOf(id);
+    Run(kDelete, id, "Failed to bind row id", "Failed to execute delete statement");
+    Run(kDecreaseSize, length, "Failed to bind int", "Failed to execute UPDATE statement");
+    transaction.Commit();
+  });
+}
+
+result_t SqliteQueue::Revert(MessageId id) {
+  return Dispatched(tracer(), "Revert", [&] {
+    ScopedTransaction transaction(*connection_);
+    Run(kMarkUnread, id, "Failed to bind rowid", "Failed to update rowid");
+    transaction.Commit();
+  });
+}
+
+}  // namespace oxu::persistent_queue

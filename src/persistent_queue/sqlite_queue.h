@@ -1,0 +1,63 @@
+// One queue, as its producers and its consumers see it.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include <oxu/persistent_queue/persistent_queue.h>
+
+#include "oxu/runtime/object/object.h"
+#include "persistent_queue/queue_name.h"
+#include "persistent_queue/sqlite_connection.h"
+
+namespace oxu::persistent_queue {
+
+class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer> {
+ public:
+  SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
+              std::shared_ptr<SqliteConnection> connection, QueueName name,
+              std::uint32_t size_limit);
+
+  // Creates the table, within the caller's transaction.
+  result_t Init();
+
+  result_t Push(const Message& message) override;
+  result_t Pop(Message* message, MessageId* id) override;
+  result_t Ack(MessageId id) override;
+  result_t Revert(MessageId id) override;
+
+ protected:
+  ~SqliteQueue();
+
+ private:
+  enum Query {
+    kInsert,
+    kSelectNextUnread,
+    kMarkRead,
+    kIncreaseSize,
+    kDecreaseSize,
+    kSelectLength,
+    kSelectSize,
+    kMarkUnread,
+    kDelete,
+    kQueryCount,
+  };
+
+  Statement Prepare(Query query);
+  // The statement, prepared at its first use.
+  StatementResetScope Use(Query query);
+  // Runs a statement that has one parameter and gives no rows.
+  template <class Parameter>
+  void Run(Query query, Parameter parameter, const char* bind_failure, const char* failure,
+           SourcePosition at = SourcePosition::Here());
+  std::uint64_t StoredSize();
+  std::int64_t LengthOf(MessageId id);
+
+  const ObjectPtr<IQueueFactory> factory_;
+  const std::shared_ptr<SqliteConnection> connection_;  // shared by all objects of this queue
+  const QueueName name_;
+  const std::uint32_t size_limit_;
+  std::array<Statement, kQueryCount> statements_;
+};
+
+}  // namespace oxu::persistent_queue

@@ -1,0 +1,372 @@
+#include <oxu/persistent_queue/persistent_queue.h>
+
+#include <future>
+#include <optional>
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <oxu/persistent_queue/upgrade.h>
+
+#include "persistent_queue/sqlite_factory.h"
+#include "persistent_queue/upgrader.h"
+#include "support/killed_writer.h"
+#include "support/small_disk.h"
+#include "support/sqlite_shell.h"
+#include "support/temporary_folder.h"
+#include "support/test_services.h"
+
+namespace oxu::persistent_queue {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+namespace fs = std::filesystem;
+
+result_t Push(const ObjectPtr<IProducer>& producer, std::string_view text) {
+  return producer->Push(Message(text.begin(), text.end()));
+}
+
+class PersistentQueueTest : public testing::Test {
+ protected:
+  PersistentQueueTest() { UseFolder(folder_); }
+
+  void UseFolder(const TemporaryFolder& folder) {
+    services_.environment->Set(u"Data", folder.path().u16string());
+  }
+
+  // Ends the former factory first.
+  result_t Start() {
+    factory_.reset();
+    return Object<SqliteFactory>::CreateInstance(services_.locator.get(), factory_);
+  }
+
+  ObjectPtr<IProducer> Producer(const char* name = "q", std::uint32_t limit = 0) {
+    ObjectPtr<IProducer> producer;
+    EXPECT_EQ(factory_->CreateProducer("app_", name, limit, producer.Ref()), sOk);
+    return producer;
+  }
+
+  ObjectPtr<IAckConsumer> Consumer(const char* name = "q") {
+    ObjectPtr<IAckConsumer> consumer;
+    EXPECT_EQ(factory_->CreateAckConsumer("app_", name, consumer.Ref()), sOk);
+    return consumer;
+  }
+
+  // The message, or the text of the result.
+  std::string Pop(MessageId* id = nullptr) {
+    Message message{1};
+    MessageId unwanted = 0;
+    const result_t result = Consumer()->Pop(&message, id ? id : &unwanted);
+    return result == sOk ? TextOfBytes(message) : std::string(ResultCodeToText(result));
+  }
+
+  TestServices services_;
+  TemporaryFolder folder_;
+  const fs::path file_ = folder_.path() / "persistent_q.db";
+  const fs::path backup_ = folder_.path() / "persistent_q.db.bak";
+  ObjectPtr<SqliteFactory> factory_;
+};
+
+TEST_F(PersistentQueueTest, DeliversInOrderUntilAcknowledged) {
+  ASSERT_EQ(Start(), sOk);
+  EXPECT_EQ(Push(Producer(), ""), sFalse);
+  for (const char* text : {"one", "two", "three"}) ASSERT_EQ(Push(Producer(), text), sOk);
+  MessageId one = 0, two = 0;
+  EXPECT_EQ(Pop(&one), "one");
+  EXPECT_EQ(Pop(&two), "two");
+  EXPECT_EQ(Consumer()->Revert(one), sOk);
+  EXPECT_EQ(Pop(), "one");
+  EXPECT_EQ(Consumer()->Ack(two), sOk);
+  EXPECT_EQ(Consumer()->Revert(two), sOk);
+  EXPECT_EQ(Consumer()->Ack(two), eUnspecified);
+  EXPECT_TRUE(services_.tracer->Contains("Ack() "));
+  EXPECT_TRUE(services_.tracer->Contains(") Failed to select data length"));
+  EXPECT_TRUE(services_.tracer->Contains("SQLite error: 101 ("));
+  EXPECT_EQ(Pop(), "three");
+  EXPECT_EQ(Pop(), "False");
+  EXPECT_EQ(Sql(file_, "select * from QueueInfoTable; pragma journal_mode;"), "app_q|8\nwal");
+
+  ASSERT_EQ(Start(), sOk);
+  EXPECT_EQ(Pop(), "one");
+}
+
+TEST_F(PersistentQueueTest, KeepsAProducerWithinItsLimit) {
+  ASSERT_EQ(Start(), sOk);
+  Push(Producer(), std::string(60, 'x'));
+  EXPECT_EQ(Push(Producer("q", 100), std::string(41, 'x')), eOutOfSpace);
+  EXPECT_EQ(Push(Producer("q", 100), std::string(40, 'x')), sOk);
+
+  ObjectPtr<IQueueManager> manager;
+  ASSERT_EQ(factory_->CreateManager("app_", manager.Ref()), sOk);
+  EXPECT_EQ(manager->PurgeQueue("q"), sOk);
+  manager.reset();
+  EXPECT_EQ(Pop(), "False");
+  EXPECT_EQ(Push(Producer("q", 100), "x"), eOutOfSpace);
+  ASSERT_EQ(Start(), sOk);
+  EXPECT_EQ(Push(Producer("q", 100), "x"), sOk);
+
+  Sql(file_, "update QueueInfoTable set size = 4294967295;");
+  EXPECT_EQ(Push(Producer("q", 100), "x"), eOutOfSpace);
+}
+
+TEST_F(PersistentQueueTest, TakesOnlyNamesThatAreSafeAsTables) {
+  const struct {
+    const char* prefix;
+    const char* name;
+    result_t result;
+  } kCases[] = {
+      {"ab", "1c", sOk},
+      {"", "order", sOk},
+      {"", "", eInvalidArgument},
+      {"1a", "b", eInvalidArgument},
+      {"a", "; DROP TABLE ab1c", eInvalidArgument},
+      {"a", "\xC3\xA4", eInvalidArgument},
+      {"queue", "INFOtable", eInvalidArgument},
+      {"SQLite", "_master", eInvalidArgument},
+  };
+  ASSERT_EQ(Start(), sOk);
+  for (const auto& [prefix, name, result] : kCases) {
+    ObjectPtr<IProducer> producer;
+    EXPECT_EQ(factory_->CreateProducer(prefix, name, 0, producer.Ref()), result) << prefix << name;
+    ObjectPtr<IQueueManager> manager;
+    if (factory_->CreateManager(prefix, manager.Ref()) == sOk) {
+      EXPECT_EQ(manager->PurgeQueue(name), result) << prefix << name;
+    }
+  }
+  Sql(file_, "insert into QueueInfoTable values ('no name', 0), ('QueueInfoTable', 0);");
+  EXPECT_EQ(Start(), sOk);
+  EXPECT_TRUE(services_.tracer->Contains("invalid queue name: no name"));
+}
+
+TEST_F(PersistentQueueTest, ListsTheQueuesOfAPrefix) {
+  ASSERT_EQ(Start(), sOk);
+  ObjectPtr<IProducer> producer;
+  for (const char* name : {"q_b", "q_a", "qxa", "Q_C"}) {
+    factory_->CreateProducer("", name, 0, producer.Ref());
+  }
+  const auto list = [&](const char* prefix) {
+    ObjectPtr<IQueueManager> manager;
+    vector_t<string_t> names{"old"};
+    EXPECT_EQ(factory_->CreateManager(prefix, manager.Ref()), sOk);
+    EXPECT_EQ(manager->EnumerateQueues(&names), sOk);
+    return names;
+  };
+  EXPECT_THAT(list("q_"), ElementsAre("C", "a", "b"));
+  EXPECT_THAT(list("Queue"), ElementsAre());
+}
+
+TEST_F(PersistentQueueTest, HandsEachMessageToOneOfManyConsumers) {
+  ASSERT_EQ(Start(), sOk);
+  constexpr int kMessages = 200;
+  std::atomic<int> acknowledged = 0;
+  std::vector<std::jthread> threads;
+  for (const char* name : {"a", "a", "b", "b", "c"}) {
+    threads.emplace_back([&, name] {
+      const auto producer = Producer(name);
+      const auto consumer = Consumer(name);
+      Message message;
+      MessageId id = 0;
+      for (int i = 0; i < kMessages; ++i) {
+        ASSERT_EQ(Push(producer, name), sOk);
+        ASSERT_EQ(consumer->Pop(&message, &id), sOk);
+        ASSERT_EQ(TextOfBytes(message), name);
+        acknowledged += consumer->Ack(id) == sOk;
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(acknowledged, 5 * kMessages);
+  EXPECT_EQ(Sql(file_, "select sum(size) from QueueInfoTable;"), "0");
+}
+
+TEST_F(PersistentQueueTest, LosesNothingToAKill) {
+  int pushed = 0;
+  for (int round = 0; round < 10; ++round) {
+    factory_.reset();
+    pushed += RunUntilKilled([&](std::atomic<int>& done) {
+      if (Start() != sOk) return;
+      const auto producer = Producer();
+      for (; Push(producer, std::to_string(pushed + done)) == sOk; ++done) Pop();
+    });
+    ASSERT_EQ(Sql(file_,
+                  "select size = (select sum(length(data)) from app_q) from QueueInfoTable;"
+                  "select count(distinct data) >= " +
+                      std::to_string(pushed) + " from app_q;"),
+              "1\n1");
+    ASSERT_EQ(Start(), sOk);
+    ASSERT_EQ(Pop(), "0");
+  }
+  EXPECT_FALSE(fs::exists(backup_));
+}
+
+TEST_F(PersistentQueueTest, SetsADamagedFileAsideAndTellsTheFirstOfEachKind) {
+  for (const int page : {1, 6}) {
+    ASSERT_EQ(Start(), sOk);
+    for (int i = 0; i < 20; ++i) Push(Producer(), std::string(1000, 'x'));
+    factory_.reset();
+    DamagePage(file_, page);
+    const std::string damaged = folder_.Read("persistent_q.db");
+
+    ASSERT_EQ(Start(), sOk);
+    EXPECT_EQ(folder_.Read("persistent_q.db.bak"), damaged);
+    ObjectPtr<IProducer> producer;
+    ObjectPtr<IAckConsumer> consumer;
+    EXPECT_EQ(factory_->CreateProducer("app_", "q", 0, producer.Ref()), sDatabaseRecreated);
+    EXPECT_EQ(factory_->CreateProducer("app_", "q", 0, producer.Ref()), sOk);
+    EXPECT_EQ(factory_->CreateAckConsumer("app_", "q", consumer.Ref()), sDatabaseRecreated);
+    EXPECT_EQ(Pop(), "False");
+  }
+}
+
+TEST_F(PersistentQueueTest, LeavesADamagedFileThatIsInUse) {
+  ASSERT_EQ(Start(), sOk);
+  Push(Producer(), "x");
+  factory_.reset();
+  DamagePage(file_, 4);
+  const ForeignConnection other(file_, "select * from QueueInfoTable;");
+  EXPECT_EQ(Start(), eSharingViolation);
+  EXPECT_FALSE(fs::exists(backup_));
+}
+
+TEST_F(PersistentQueueTest, ALockOfAnotherProcessIsNoDamage) {
+  ASSERT_EQ(Start(), sOk);
+  const auto producer = Producer();
+  Push(producer, "old");
+  std::optional<ForeignConnection> lock(std::in_place, file_, "begin immediate;");
+  const auto push = [&] { return Push(producer, "new"); };
+  auto refused = std::async(std::launch::async, push);
+  ObjectPtr<SqliteFactory> second;
+  EXPECT_EQ(Object<SqliteFactory>::CreateInstance(services_.locator.get(), second), eUnspecified);
+  EXPECT_EQ(refused.get(), eUnspecified);
+  EXPECT_FALSE(fs::exists(backup_));
+
+  auto patient = std::async(std::launch::async, push);
+  EXPECT_EQ(patient.wait_for(100ms), std::future_status::timeout);
+  lock.reset();
+  EXPECT_EQ(patient.get(), sOk);
+  EXPECT_EQ(Sql(file_, "select data from app_q;"), "old\nnew");
+}
+
+TEST_F(PersistentQueueTest, AFullDiskIsNoDamage) {
+  const SmallDisk disk(folder_.path());
+  if (!disk.mounted()) GTEST_SKIP() << "Needs the right to mount";
+  ASSERT_EQ(Start(), sOk);
+  Push(Producer(), "old");
+  disk.Fill();
+  EXPECT_EQ(Push(Producer(), std::string(50'000, 'x')), eUnspecified);
+  disk.Free();
+  factory_.reset();
+  disk.Fill();
+  EXPECT_EQ(Start(), eUnspecified);
+
+  disk.Free();
+  ASSERT_EQ(Start(), sOk);
+  EXPECT_EQ(Pop(), "old");
+  EXPECT_EQ(Pop(), "False");
+}
+
+class MemoryStorage : public Implements<IUpgradeStorage> {
+ public:
+  result_t GetStorage(const char* name, std::size_t length, IUpgradeStorage** out) override {
+    if (Failed(failure)) return failure;
+    auto& child = children[{name, length}];
+    if (!child) child = MakeObject<MemoryStorage>();
+    *out = ObjectPtr(child).relinquish();
+    return sOk;
+  }
+  result_t GetValue(range_t<const char*> key, vector_t<std::uint8_t>* value) override {
+    const auto found = values.find({key.begin(), key.end()});
+    if (found == values.end()) return eNotFound;
+    *value = {found->second.begin(), found->second.end()};
+    return sOk;
+  }
+  result_t SetValue(range_t<const char*> key, range_t<const std::uint8_t*> value) override {
+    values[{key.begin(), key.end()}] = TextOfBytes(value);
+    return sOk;
+  }
+  result_t Flush() override {
+    flushed = values;
+    return sOk;
+  }
+
+  result_t failure = sOk;
+  std::map<std::string, ObjectPtr<MemoryStorage>> children;
+  std::map<std::string, std::string> values, flushed;
+};
+
+class QueueUpgraderTest : public PersistentQueueTest {
+ protected:
+  void Import() {
+    ObjectPtr<IUpgradeTransaction> transaction;
+    ASSERT_EQ(upgrader_->CreateImportTransaction(storage_.get(), transaction.Ref()), sOk);
+    transaction->Commit();
+  }
+
+  const ObjectPtr<IComponentUpgrader> upgrader_ = ObjectPtr<IComponentUpgrader>::Adopt(
+      static_cast<IComponentUpgrader*>(CreatePersistentQueueUpgrader({services_.locator.get()})));
+  const ObjectPtr<MemoryStorage> storage_ = MakeObject<MemoryStorage>();
+  TemporaryFolder next_;
+};
+
+TEST_F(QueueUpgraderTest, RecordsThePathAndCopiesTheRecord) {
+  const auto target = MakeObject<MemoryStorage>();
+  EXPECT_EQ(upgrader_->CopyDbFilePath(storage_.get(), target.get()), sFalse);
+  upgrader_->SaveDbFilePath(storage_.get());
+  const auto& record = storage_->children.at("persistent_queue.QueueFactory")->flushed;
+  EXPECT_THAT(record, ElementsAre(testing::Pair("persistent_queue.QueueFactory.DbFilePath",
+                                                file_.string())));
+  EXPECT_EQ(upgrader_->CopyDbFilePath(storage_.get(), target.get()), sOk);
+  EXPECT_EQ(target->children.at("persistent_queue.QueueFactory")->values, record);
+
+  target->failure = eAccessDenied;
+  EXPECT_EQ(upgrader_->CopyDbFilePath(storage_.get(), target.get()), eAccessDenied);
+  EXPECT_EQ(upgrader_->CopyDbFilePath(target.get(), storage_.get()), sFalse);
+}
+
+TEST_F(QueueUpgraderTest, ImportsADatabaseWithWhatIsStillInItsLog) {
+  upgrader_->SaveDbFilePath(storage_.get());
+  ASSERT_GT(RunUntilKilled([&](std::atomic<int>& done) {
+              done = Start() == sOk && Push(Producer(), "logged") == sOk;
+              if (done) pause();
+            }),
+            0);
+  UseFolder(next_);
+  Import();
+  ASSERT_EQ(Start(), sOk);
+  EXPECT_EQ(Pop(), "logged");
+}
+
+TEST_F(QueueUpgraderTest, ImportsFromADatabaseInUseButNeverOverOne) {
+  upgrader_->SaveDbFilePath(storage_.get());
+  ASSERT_EQ(Start(), sOk);
+  const auto old_producer = Producer();
+  Push(old_producer, "old");
+  UseFolder(next_);
+  ASSERT_EQ(Start(), sOk);
+  Push(Producer(), "new");
+  Import();
+  EXPECT_TRUE(services_.tracer->Contains("result:0x80010104"));
+  EXPECT_EQ(Pop(), "new");
+
+  factory_.reset();
+  next_.Write("persistent_q.db-wal", "of another database");
+  Import();
+  EXPECT_EQ(std::distance(fs::directory_iterator(next_.path()), {}), 1);
+  ASSERT_EQ(Start(), sOk);
+  EXPECT_EQ(Pop(), "old");
+}
+
+TEST_F(QueueUpgraderTest, LeavesTheNewPlaceWhenThereIsNothingToImport) {
+  Import();
+  EXPECT_TRUE(services_.tracer->Contains("Commit() FAIL: m_from=\n m_to=" + file_.string()));
+  upgrader_->SaveDbFilePath(storage_.get());
+  UseFolder(next_);
+  next_.Write("persistent_q.db", "present");
+  Import();
+  EXPECT_TRUE(services_.tracer->Contains("IsExists != oxu::sOk:" + file_.string()));
+  EXPECT_EQ(next_.Read("persistent_q.db"), "present");
+}
+
+}  // namespace
+}  // namespace oxu::persistent_queue
