@@ -1,0 +1,276 @@
+#include "object_cache/sqlite/sqlite_data_db.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "object_cache/failed_call.h"
+#include "oxu/runtime/file/attributes.h"
+#include "oxu/runtime/file/directory.h"
+#include "oxu/runtime/file/path.h"
+#include "oxu/runtime/object/object.h"
+#include "oxu/runtime/time/clock.h"
+#include "sqlite_loader/database_files.h"
+
+namespace oxu::object_cache {
+namespace {
+
+constexpr duration_t kCheckInterval = 900'000;
+constexpr duration_t kCheckDelayAfterChange = 300'000;
+constexpr std::uint64_t kLeastTrim = 10'000;
+
+constexpr char kConnectionSettings[] =
+    "PRAGMA synchronous = OFF;"
+    "PRAGMA auto_vacuum = INCREMENTAL;"
+    "PRAGMA journal_size_limit = 0;"
+    "PRAGMA encoding = 'UTF-8';"
+    "PRAGMA temp_store = MEMORY;";
+
+constexpr char kTurningOff[] = "Cannot create db for objects cache, turning off objects cache";
+
+// Empty for a bare file name.
+wstring_view_t FolderOf(wstring_view_t path) {
+  const char16_t* end = filesystem::FindFileName(path.begin(), path.end());
+  if (end - path.begin() > 1) --end;
+  return {path.begin(), end};
+}
+
+}  // namespace
+
+class SqliteDataDb::LimitCheckTask : public Implements<IRunnable> {
+ public:
+  explicit LimitCheckTask(std::weak_ptr<SqliteDataDb> db) : db_(std::move(db)) {}
+
+  result_t Run(void*) override {
+    const std::shared_ptr<SqliteDataDb> db = db_.lock();
+    return db ? db->FitInLimits() : sOk;
+  }
+
+ private:
+  const std::weak_ptr<SqliteDataDb> db_;
+};
+
+SqliteDataDb::SqliteDataDb(IServiceLocator* locator, const ObjectsCacheSettings& settings)
+    : tracer_(GetInterfaceOrThrow<ITracer>(locator)), settings_(settings), db_(tracer_.get()) {
+  if (const result_t result = GetInterface(locator, timer_); Failed(result)) {
+    ThrowCheckResultFailed(result);
+  }
+}
+
+SqliteDataDb::~SqliteDataDb() { StopTimer(); }
+
+result_t SqliteDataDb::Open() {
+  const std::lock_guard lock(lock_);
+  try {
+    const result_t result = OpenOrCreate();
+    if (Succeeded(result)) ScheduleLimitCheck(kCheckInterval);
+    return result;
+  } catch (const SqliteError& error) {
+    Trace(tracer_, kTraceError) << kTurningOff << ":" << error.what();
+    db_.Close();
+    if (error.NeedsRepair()) RemoveFiles();
+    if (error.primary_code() == SQLITE_IOERR) {
+      Trace(tracer_, kTraceError) << " Sqlite IO Error: " << error.code();
+    }
+    return TraceCurrentException(tracer_, nullptr);
+  } catch (const std::exception&) {
+    Trace(tracer_, kTraceError) << kTurningOff;
+    db_.Close();
+    return TraceCurrentException(tracer_, nullptr);
+  }
+}
+
+result_t SqliteDataDb::OpenOrCreate() {
+  const wstring_t& path = settings_.dbPath;
+  const wstring_view_t folder = FolderOf(path);
+  const result_t has_folder = folder.empty() ? sOk : filesystem::IsExists(folder);
+  if (Failed(has_folder)) return has_folder;
+  if (has_folder == sFalse) {
+    Trace(tracer_, kTraceInfo) << folder << " not exists";
+    if (const result_t result = filesystem::CreateDirectories(folder); Failed(result)) {
+      Trace(tracer_, kTraceError) << "Cannot create folder for objects cache, error: "
+                                  << ResultCodeWithText{result};
+      return result;
+    }
+  }
+
+  const result_t has_file = filesystem::IsExists(path);
+  if (Failed(has_file)) return has_file;
+  if (has_file == sFalse) {
+    Trace(tracer_, kTraceInfo) << "Creating new objects cache database: " << path;
+    CreateDatabase();
+    return sOk;
+  }
+  Trace(tracer_, kTraceInfo) << "Opening existing objects cache database: " << path;
+  try {
+    OpenConnection();
+  } catch (const SqliteError& error) {
+    if (!error.NeedsRepair()) throw;
+    Trace(tracer_, kTraceError) << "Cannot open db for objects cache, trying to repair:"
+                                << error.what();
+    if (!Repair()) ThrowCheckFailed();
+  }
+  return sOk;
+}
+
+void SqliteDataDb::OpenConnection() {
+  try {
+    db_.Open(settings_.dbPath);
+    db_.Execute(kConnectionSettings);
+    ConfigureJournal(db_);
+  } catch (const SqliteError& error) {
+    db_.Close();
+    Trace(tracer_, kTraceError) << "Failed to open connection: " << error.what();
+    throw;
+  }
+}
+
+// Without its tables the database is repaired at its first use. A table without its index would
+// pass unnoticed, hence the transaction.
+void SqliteDataDb::CreateDatabase() {
+  OpenConnection();
+  try {
+    db_.Execute("begin transaction;");
+    CreateTables(db_);
+    db_.Execute("commit transaction;");
+  } catch (const SqliteError&) {
+    Trace(tracer_, kTraceError) << "Failed to create tables";
+    Rollback();
+  }
+}
+
+bool SqliteDataDb::Repair() {
+  db_.Close();
+  const bool removed = RemoveFiles();
+  removed ? CreateDatabase() : OpenConnection();
+  return removed;
+}
+
+bool SqliteDataDb::RemoveFiles() {
+  const result_t result = sqlite_loader::DatabaseClaim(settings_.dbPath).Delete();
+  if (Failed(result)) {
+    Trace(tracer_, kTraceWarning) << "Failed to remove database, error = "
+                                  << ResultCodeWithText{result};
+    return false;
+  }
+  Trace(tracer_, kTraceInfo) << "Database file removed: " << settings_.dbPath;
+  return true;
+}
+
+void SqliteDataDb::AbandonConnection() {
+  const std::lock_guard lock(lock_);
+  db_.Abandon();
+}
+
+result_t SqliteDataDb::Run(const Work& work, WorkOptions options) {
+  const std::lock_guard lock(lock_);
+  if (!db_.is_open()) return eNotInitialized;
+  try {
+    if (options.transaction) db_.Execute("begin transaction;");
+    const result_t result = work(db_);
+    if (options.transaction) Failed(result) ? Rollback() : db_.Execute("commit transaction;");
+    if (options.reschedule && db_.Changes() != 0) ScheduleLimitCheck(kCheckDelayAfterChange);
+    return result;
+  } catch (const SqliteError& error) {
+    if (options.transaction) Rollback();
+    if (error.primary_code() == SQLITE_FULL) {
+      Trace(tracer_, kTraceError) << "Disk or database is full";
+      return eUnspecified;
+    }
+    if (!error.NeedsRepair()) throw;
+    Trace(tracer_, kTraceWarning) << "Trying to repair cache after error: " << error.code();
+    if (!Repair() || !options.retry) return eUnspecified;
+    Trace(tracer_, kTraceInfo) << "Retrying transaction on fresh db";
+    return Run(work, {.retry = false});
+  } catch (...) {
+    if (options.transaction) Rollback();
+    throw;
+  }
+}
+
+void SqliteDataDb::Rollback() {
+  try {
+    db_.Execute("rollback transaction;");
+  } catch (const SqliteError&) {
+    Trace(tracer_, kTraceError) << "Failed to rollback transaction";
+  }
+}
+
+result_t SqliteDataDb::GetRecordsCount(std::uint64_t* count) {
+  const auto work = [&](SqliteDb& db) {
+    *count = CountRecords(db);
+    return sOk;
+  };
+  return Run(work, {});
+}
+
+result_t SqliteDataDb::FitInLimits() {
+  const std::lock_guard lock(lock_);
+  check_due_.reset();
+  return Guarded(tracer_, "Cannot vacuum db for objects cache", [&] {
+    std::uint64_t count = 0;
+    const result_t result = Traced(tracer_, GetRecordsCount(&count), "GetRecordsCount(dbRecords)");
+    if (Failed(result)) return result;
+
+    const std::optional<std::uint64_t> excess = RecordsToDelete(count);
+    const std::optional<std::uint64_t> threshold = AgeThreshold();
+    Trace(tracer_, kTraceInfo) << "FitInLimits: daylimit: " << threshold.value_or(UINT64_MAX)
+                               << ", recordsLimit: " << excess.value_or(UINT32_MAX);
+    const auto work = [&](SqliteDb& db) {
+      ApplyLimits(db, excess, threshold);
+      return sOk;
+    };
+    try {
+      Run(work, {});
+    } catch (const SqliteError& error) {
+      if (!error.NeedsRepair()) throw;
+      Trace(tracer_, kTraceError) << "Cannot vacuum db for objects cache, trying to repair: "
+                                  << error.what();
+      if (!Repair()) ThrowCheckFailed();
+    }
+    ScheduleLimitCheck(kCheckInterval);
+    return sOk;
+  });
+}
+
+std::optional<std::uint64_t> SqliteDataDb::RecordsToDelete(std::uint64_t count) const {
+  if (settings_.recordsLimit && count > *settings_.recordsLimit) return kLeastTrim;
+  if (!settings_.sizeLimitMb || count == 0) return std::nullopt;
+
+  std::uint64_t size = 0;
+  for (const char16_t* suffix : {u"", sqlite_loader::kWalSuffix, sqlite_loader::kShmSuffix}) {
+    size += sqlite_loader::FileSizeOrZero(sqlite_loader::WithSuffix(settings_.dbPath, suffix));
+  }
+  const std::uint64_t limit = *settings_.sizeLimitMb * kBytesPerMb;
+  if (size <= limit) return std::nullopt;
+  const std::uint64_t average = std::max<std::uint64_t>(size / count, 1);
+  return std::max((size - limit) / average, kLeastTrim);
+}
+
+std::optional<std::uint64_t> SqliteDataDb::AgeThreshold() const {
+  if (!settings_.dayLimit) return std::nullopt;
+  constexpr std::uint64_t kTicksPerDay = kSecondsPerDay * kTicksPerSecond;
+  const std::uint64_t now = datetime::Current().ticks;
+  return *settings_.dayLimit > now / kTicksPerDay ? 0 : now - *settings_.dayLimit * kTicksPerDay;
+}
+
+// A check that waits is never put off: steady writing would do that for ever.
+void SqliteDataDb::ScheduleLimitCheck(duration_t delay) {
+  const std::uint64_t due = GetPerformanceCounter() + delay * (kTicksPerSecond / 1000);
+  if (!timer_enabled_ || (check_due_ && *check_due_ <= due)) return;
+  if (!task_) task_ = Object<LimitCheckTask>::New(weak_from_this());
+  if (Succeeded(timer_->Set(task_.get(), delay))) check_due_ = due;
+}
+
+void SqliteDataDb::StopTimer() {
+  ObjectPtr<IRunnable> task;
+  {
+    const std::lock_guard lock(lock_);
+    timer_enabled_ = false;
+    task.swap(task_);
+  }
+  // Not under the lock, which a running check needs. The timer doesn't wait for a task that gets
+  // here itself, with the last reference.
+  if (task) timer_->CancelAndWait(task.get());
+}
+
+}  // namespace oxu::object_cache

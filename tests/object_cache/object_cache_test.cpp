@@ -1,0 +1,394 @@
+#include <optional>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <oxu/runtime/get_interface.h>
+#include <oxu/threading/timer.h>
+
+#include "object_cache/expiring_caches.h"
+#include "object_cache/objects_cache.h"
+#include "object_cache/report/varnel_report_db.h"
+#include "object_cache/sqlite/sql_table.h"
+#include "support/killed_writer.h"
+#include "support/small_disk.h"
+#include "support/sqlite_shell.h"
+#include "support/temporary_folder.h"
+#include "support/test_services.h"
+#include "support/varnel/fake_report.h"
+
+namespace oxu::object_cache {
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+namespace fs = std::filesystem;
+
+constexpr std::uint64_t kHour = 3600 * kTicksPerSecond;
+
+// Holds one task, which runs when the test says so.
+class ManualTimer : public Implements<ITimer> {
+ public:
+  result_t Set(IRunnable* runnable, duration_t delay) override {
+    task = ObjectPtr(runnable);
+    delays.push_back(delay);
+    return sOk;
+  }
+  result_t SetRepeating(IRunnable*, duration_t, duration_t) override { return eNotImplemented; }
+  result_t SetPeriodic(IRunnable*, duration_t) override { return eNotImplemented; }
+  result_t Cancel(IRunnable*) override { return eNotImplemented; }
+  result_t CancelAndWait(IRunnable*) override {
+    return std::exchange(task, nullptr) ? sOk : sFalse;
+  }
+
+  result_t Fire() { return std::exchange(task, nullptr)->Run(nullptr); }
+
+  ObjectPtr<IRunnable> task;
+  std::vector<duration_t> delays;
+};
+
+class CacheTest : public testing::Test {
+ protected:
+  CacheTest() {
+    services_.locator->Set(ObjectPtr<ITimer>(timer_));
+    services_.locator->Set(ObjectPtr<IGRootProvider>(root_));
+    AddReportPlugin(*root_, store_);
+  }
+
+  result_t Open() {
+    cache_.reset();
+    try {
+      cache_ = CreateCache(settings_, services_.locator.get());
+      return sOk;
+    } catch (const exception& error) {
+      return error.GetResultCode();
+    }
+  }
+
+  result_t Set(std::string_view key, std::string_view value, std::uint64_t time_to_live = kHour) {
+    return cache_->Set(BytesOf(key), BytesOf(value), time_to_live);
+  }
+
+  // The value, or the text of the failure.
+  std::string Get(std::string_view key) {
+    Buffer value{1};
+    const result_t result = cache_->Get(BytesOf(key), &value, &time_left_);
+    return result == sOk ? TextOfBytes(value) : std::string(ResultCodeToText(result));
+  }
+
+  ObjectPtr<IExpiringObjectsCache> Make(IObject* (*create)(const ConstructionContext&)) {
+    const auto object = ObjectPtr<IObject>::Adopt(create({services_.locator.get()}));
+    return QueryInterfaceOrThrow<IExpiringObjectsCache>(object.get());
+  }
+
+  varnel::ReportStore store_;
+  const ObjectPtr<varnel::FakeRoot> root_ = MakeObject<varnel::FakeRoot>();
+  const ObjectPtr<ManualTimer> timer_ = MakeObject<ManualTimer>();
+  TestServices services_;
+  TemporaryFolder folder_;
+  const fs::path file_ = folder_.path() / "d\xC3\xA4ta" / "cache.db";
+  ObjectsCacheSettings settings_{.cacheType = ObjectsCacheSettings::kSqlite,
+                                 .dbPath = wstring_t(folder_.Name("") + u"d\u00E4ta/cache.db"),
+                                 .useWal = true,
+                                 .closeOnRelease = true};
+  ObjectPtr<IObjectsCache> cache_;
+  std::uint64_t time_left_ = 0;
+};
+
+TEST_F(CacheTest, EveryKindKeepsValuesWithTheirTimes) {
+  for (const auto& [type, wal] : {std::pair(1u, false), {1u, true}, {0u, false}}) {
+    SCOPED_TRACE(testing::Message() << type << wal);
+    settings_.cacheType = type;
+    settings_.useWal = wal;
+    fs::remove_all(file_.parent_path());
+    ASSERT_EQ(Open(), sOk);
+    EXPECT_EQ(cache_->Set({}), sOk);
+    EXPECT_EQ(cache_->Set({{BytesOf("old"), BytesOf("v"), 0}, {{}, {}, UINT64_MAX}}), sOk);
+    EXPECT_EQ(cache_->Delete(BytesOf("absent")), eNotFound);
+    EXPECT_EQ(Set("new", "first", 0), sOk);
+    EXPECT_EQ(Set("new", "second"), sOk);
+
+    EXPECT_EQ(Get("new"), "second");
+    EXPECT_NEAR(time_left_, kHour, kHour / 60);
+    EXPECT_EQ(Get("old"), "v");
+    EXPECT_EQ(time_left_, 0u);
+    EXPECT_EQ(Get(""), "");
+    EXPECT_GT(time_left_, kHour);
+    std::uint64_t count = 0;
+    EXPECT_EQ(cache_->GetCount(&count), sOk);
+    EXPECT_EQ(count, 3u);
+
+    EXPECT_EQ(cache_->Delete(BytesOf("new")), sOk);
+    EXPECT_EQ(Get("new"), "Not found");
+    EXPECT_EQ(Set("new", "again"), sOk);
+    EXPECT_EQ(Get("new"), "again");
+    cache_.reset();
+  }
+}
+
+TEST_F(CacheTest, NeedsAPathAndATimer) {
+  services_.locator->Set(ITimer::Id, 0, nullptr);
+  EXPECT_EQ(Open(), eNoInterface);
+  settings_.dbPath.clear();
+  EXPECT_EQ(Open(), eInvalidArgument);
+  settings_.cacheType = ObjectsCacheSettings::kReportDb;
+  EXPECT_EQ(Open(), eInvalidArgument);
+}
+
+TEST_F(CacheTest, HasTheSchemaOfExistingFiles) {
+  ASSERT_EQ(Open(), sOk);
+  EXPECT_EQ(Sql(file_, "select sql from sqlite_master; pragma auto_vacuum; pragma journal_mode;"),
+            R"(CREATE TABLE "Data" ("key" blob not null,"value" blob not null,)"
+            R"("expirationTime" integer not null,"insertionTime" integer not null))"
+            "\n"
+            R"(CREATE UNIQUE INDEX "key_index" on "Data"("key"))"
+            "\n2\nwal");
+}
+
+TEST(SqlTableTest, DescribesOtherTablesTheSameWay) {
+  using norvane::sqlite_wrappers::SqlTable;
+  const SqlTable table{"T",
+                       {{"a", SqlTable::Column::kInteger}, {"b", SqlTable::Column::kBytes}},
+                       {{"", {"a"}}, {"i", {"a", "b"}}}};
+  EXPECT_EQ(table.CreateTable({"a", "b"}, "check(a)"),
+            R"(create table if not exists "T" ("a" integer not null,"b" blob not null,)"
+            R"(primary key("a","b"),check(a));)");
+  EXPECT_EQ(table.CreateIndexes(), R"(create index if not exists "i" on "T"("a","b");)");
+  EXPECT_EQ(table.Insert(SqlTable::kIgnore),
+            R"(insert or ignore into "T" ("a","b") values (?,?);)");
+  EXPECT_EQ(table.Select({"b"}, {{"a", SqlTable::Condition::kLess}, {"b"}}),
+            R"(select "b" from "T"  where "a" < ? AND "b" = ?;)");
+  EXPECT_EQ(table.Delete({}), R"(delete from "T" ;)");
+}
+
+TEST_F(CacheTest, TrimsTheOldestRecords) {
+  const struct {
+    int records;
+    int aged;
+    std::optional<std::uint64_t> records_limit;
+    std::optional<std::uint32_t> megabytes;
+    int least_left;
+    int most_left;
+  } kCases[] = {
+      {50'000, 0, 50'000, {}, 50'000, 50'000},
+      {50'001, 0, 50'000, 1, 40'001, 40'001},
+      {50'001, 12'000, 50'000, {}, 38'001, 38'001},
+      {50'001, 3'000, 50'000, {}, 40'001, 40'001},
+      {15'000, 0, {}, 2, 5'000, 5'000},    // a little too large
+      {50'000, 0, {}, 2, 13'000, 16'000},  // much too large
+  };
+  for (const auto& c : kCases) {
+    settings_.recordsLimit = c.records_limit;
+    settings_.sizeLimitMb = c.megabytes;
+    settings_.dayLimit = 30;
+    ASSERT_EQ(Open(), sOk);
+    cache_.reset();
+    Sql(file_, "delete from Data; insert into Data select value, zeroblob(110), 0, iif(value <= " +
+                   std::to_string(c.aged) + ", 0, 1 << 62) from generate_series(1, " +
+                   std::to_string(c.records) + "); vacuum;");
+    const auto size = fs::file_size(file_);
+    ASSERT_EQ(Open(), sOk);
+    EXPECT_EQ(timer_->Fire(), sOk);
+    cache_.reset();
+
+    const int left = std::stoi(Sql(file_, "select count(*) from Data;"));
+    EXPECT_THAT(left, testing::AllOf(testing::Ge(c.least_left), testing::Le(c.most_left)));
+    EXPECT_EQ(Sql(file_, "select min(rowid) from Data;"), std::to_string(c.records - left + 1));
+    EXPECT_EQ(fs::file_size(file_) < size, left < c.records);
+  }
+}
+
+TEST_F(CacheTest, ChangesBringTheCheckForwardAndNeverPutItOff) {
+  ASSERT_EQ(Open(), sOk);
+  Get("k");
+  Set("k", "1");
+  Set("k", "2");
+  timer_->Fire();
+  Set("k", "3");
+  EXPECT_THAT(timer_->delays, ElementsAre(900'000, 300'000, 900'000, 300'000));
+
+  const ObjectPtr<IRunnable> late = timer_->task;
+  cache_.reset();
+  EXPECT_FALSE(timer_->task);
+  EXPECT_EQ(late->Run(nullptr), sOk);
+}
+
+TEST_F(CacheTest, StartsAnewWhenTheFileIsOfNoUse) {
+  const std::function<void()> kDamages[] = {
+      [&] { DamagePage(file_, 1); },
+      [&] { DamagePage(file_, 3); },
+      [&] { Sql(file_, "drop table Data;"); },
+  };
+  ASSERT_EQ(Open(), sOk);
+  for (const auto& damage : kDamages) {
+    Set("old", "v");
+    cache_.reset();
+    damage();
+    ASSERT_EQ(Open(), sOk);
+    EXPECT_EQ(Set("new", "v"), sOk);
+    EXPECT_EQ(Sql(file_, "select key from Data;"), "new");
+  }
+}
+
+TEST_F(CacheTest, DoesNotRepairUnderAnotherProcess) {
+  ASSERT_EQ(Open(), sOk);
+  std::optional<ForeignConnection> other(std::in_place, file_, "drop table Data;");
+  EXPECT_EQ(Set("k", "v"), eUnspecified);
+  EXPECT_TRUE(services_.tracer->Contains("Failed to remove database, error = 0x80010104"));
+  other.reset();
+  EXPECT_EQ(Set("k", "v"), sOk);
+}
+
+TEST_F(CacheTest, ALockOfAnotherProcessIsNoDamage) {
+  ASSERT_EQ(Open(), sOk);
+  Set("k", "v");
+  {
+    const ForeignConnection lock(file_, "begin immediate;");
+    EXPECT_TRUE(Failed(Open()));
+  }
+  ASSERT_EQ(Open(), sOk);
+  EXPECT_EQ(Get("k"), "v");
+}
+
+TEST_F(CacheTest, AFullDiskIsNoDamage) {
+  const SmallDisk disk(folder_.path());
+  if (!disk.mounted()) GTEST_SKIP() << "Needs the right to mount";
+  ASSERT_EQ(Open(), sOk);
+  Set("old", "v");
+  disk.Fill();
+  const std::string large(100'000, 'x');
+  EXPECT_EQ(cache_->Set({{BytesOf("small"), {}}, {BytesOf("large"), BytesOf(large)}}),
+            eUnspecified);
+  cache_.reset();
+  disk.Fill();
+  EXPECT_TRUE(Failed(Open()));
+
+  disk.Free();
+  ASSERT_EQ(Open(), sOk);
+  EXPECT_EQ(Get("old"), "v");
+  EXPECT_EQ(Get("small"), "Not found");
+}
+
+TEST_F(CacheTest, LosesNothingToAKill) {
+  for (int round = 0; round < 5; ++round) {
+    cache_.reset();
+    const std::string value = std::to_string(round);
+    const int stored = RunUntilKilled([&](std::atomic<int>& done) {
+      for (Open(); Set(std::to_string(done), value) == sOk;) ++done;
+    });
+    ASSERT_GT(stored, 0);
+    ASSERT_EQ(Open(), sOk);
+    for (int i = 0; i < stored; ++i) ASSERT_EQ(Get(std::to_string(i)), value);
+  }
+}
+
+TEST_F(CacheTest, AbandonsItsConnectionWhenAskedTo) {
+  settings_.closeOnRelease = false;
+  ASSERT_EQ(Open(), sOk);
+  cache_.reset();
+  EXPECT_TRUE(fs::exists(file_.string() + "-wal"));
+}
+
+TEST_F(CacheTest, RollbackInfoCacheOpensItsFileAtTheFirstUseThatCan) {
+  const auto cache = Make(CreateRollbackInfoObjectsCache);
+  const std::uint32_t kSecond = 1, kMinute = 60;
+  services_.locator->Set(IEnvironment::Id, 0, nullptr);
+  EXPECT_EQ(cache->Set(BytesOf("k"), BytesOf("v"), &kMinute), eNoInterface);
+
+  services_.locator->Set(ObjectPtr<IEnvironment>(services_.environment));
+  services_.environment->Set(u"DataFolder", folder_.Name(""));
+  Buffer value;
+  EXPECT_EQ(cache->Set(BytesOf("k"), BytesOf("v"), &kMinute), sOk);
+  EXPECT_EQ(cache->Get(BytesOf("k"), &value), sOk);
+  EXPECT_EQ(cache->Set(BytesOf("k"), BytesOf("w"), &kSecond), sOk);
+  EXPECT_EQ(cache->Get(BytesOf("k"), &value), sExpired);
+  EXPECT_EQ(TextOfBytes(value), "w");
+  EXPECT_EQ(cache->Delete(BytesOf("k")), sOk);
+  EXPECT_EQ(cache->Delete(BytesOf("k")), eNotFound);
+  EXPECT_TRUE(fs::exists(folder_.path() / "antimalware_rollback_info_cache.db"));
+}
+
+TEST_F(CacheTest, OrixCachesShareTheReportUntilTheLastOneGoes) {
+  auto first = Make(CreateOrixObjectsCache), second = Make(CreateOrixObjectsCache);
+  const std::uint32_t kNone = 0, kMinute = 60;
+  Buffer value;
+  EXPECT_EQ(first->Set(BytesOf("k"), BytesOf("v"), &kMinute), sOk);
+  EXPECT_EQ(second->Get(BytesOf("k"), &value), sOk);
+  EXPECT_THAT(store_.databases[store_.names.at(u"NorvaneOrixCache")].limits,
+              ElementsAre(Pair(1, 31'457'280), Pair(2, 2'592'000), Pair(3, 1'000'000)));
+  first.reset();
+  EXPECT_EQ(second->Set(BytesOf("k"), BytesOf("v"), &kNone), sOk);
+  EXPECT_EQ(second->Get(BytesOf("k"), &value), sExpired);
+  second.reset();
+  EXPECT_TRUE(root_->children.empty());
+
+  varnel::cObject* of_host = nullptr;
+  root_->sysCreateObject(&of_host, varnel::IID_REPORT, varnel::PID_REPORT, 0);
+  EXPECT_EQ(Make(CreateOrixObjectsCache)->Delete(BytesOf("k")), sOk);
+  EXPECT_EQ(root_->children.size(), 1u);
+
+  services_.locator->Set(IGRootProvider::Id, 0, nullptr);
+  EXPECT_THROW(Make(CreateOrixObjectsCache), exception);
+}
+
+TEST_F(CacheTest, CleansTheFolderOfACorruptReport) {
+  fs::create_directories(folder_.path() / "DataBase/database");
+  fs::create_directories(folder_.path() / "other/Database");
+  fs::create_directory_symlink("../../other", folder_.path() / "DataBase/database/Database");
+  const std::pair<const char*, bool> kFilesAndKept[] = {
+      {"a.RPT", true},           {"b.dat", false},      {"rpt", false},
+      {"DataBase/c.tmp", false}, {"other/d.dat", true}, {"DataBase/database/e", false},
+      {"other/Database/f", true}};
+  for (const auto& file : kFilesAndKept) folder_.Write(file.first, "");
+  const auto cache = Make(CreateOrixObjectsCache);
+
+  const fs::path former = fs::current_path();
+  fs::current_path(folder_.path());
+  for (const char16_t* unsound : {u"", u".", u"%Unset%"}) {
+    services_.environment->Set(u"Report", unsound);
+    store_.corrupt_openings = 6;
+    EXPECT_EQ(cache->Delete({}), eNotReady);
+    EXPECT_EQ(store_.corrupt_openings, 1);
+  }
+  fs::current_path(former);
+  EXPECT_TRUE(fs::exists(folder_.path() / "b.dat"));
+
+  services_.environment->Set(u"Report", folder_.path().u16string());
+  EXPECT_EQ(cache->Delete({}), eNotFound);
+  for (const auto& [name, kept] : kFilesAndKept) {
+    EXPECT_EQ(fs::exists(folder_.path() / name), kept) << name;
+  }
+}
+
+TEST_F(CacheTest, TellsANewReportWhetherToCheckItsData) {
+  const std::pair<const char16_t*, bool> kCases[] = {
+      {u"1", true}, {u"01x", true}, {u"2", false}, {u"11", false}, {u"", false}, {u"%1", false}};
+  for (const auto& [setting, on] : kCases) {
+    services_.environment->Set(u"ReportDbCrcChecking", setting);
+    const auto report = MakeObject<VarnelReportDb>(services_.locator.get());
+    EXPECT_EQ(root_->children.front()->object()->propGetBool(varnel::pgREPORT_CHECK_CRC), on);
+  }
+}
+
+TEST_F(CacheTest, KnowsTheReportsDatabasesByName) {
+  const auto report = MakeObject<VarnelReportDb>(services_.locator.get());
+  EXPECT_EQ(report->SetAgeLimit("ReportDb48", 1), eNotInitialized);
+  EXPECT_TRUE(services_.tracer->Contains("GetDbId(dbName, dbId)"));
+  EXPECT_EQ(report->OpenDb("ReportDb47", 1), sOk);
+  EXPECT_EQ(report->SetSecondSizeLimit("ReportDb47", 8192), sOk);
+  EXPECT_EQ(report->SetSecondAgeLimit("ReportDb47", 2), sOk);
+  EXPECT_THAT(store_.databases[47].limits, ElementsAre(Pair(4, 1ull << 33), Pair(5, 172'800)));
+}
+
+TEST_F(CacheTest, ReadsAValueAgainThatChangesMeanwhile) {
+  settings_.cacheType = ObjectsCacheSettings::kReportDb;
+  ASSERT_EQ(Open(), sOk);
+  Set("k", "v");
+  std::string& stored = store_.objects[0][varnel::kObjectValue];
+  store_.before_read = [&] { stored = stored.size() < 4 ? stored + "+" : "z"; };
+  EXPECT_EQ(Get("k"), "z");
+  store_.before_read = [&] { stored += "+"; };
+  EXPECT_EQ(Get("k"), "Unexpected");
+}
+
+}  // namespace
+}  // namespace oxu::object_cache
