@@ -1,5 +1,5 @@
 // Storing and restoring a record of 20 mixed fields in binary form, and one of large byte fields,
-// beside a plain copy of the same bytes.
+// beside protobuf and a plain copy of the same bytes.
 #include <cstring>
 #include <vector>
 
@@ -7,6 +7,7 @@
 #include <oxu/runtime/value/record.h>
 #include <oxu/serialization/address_records.h>
 
+#include "mixed.pb.h"
 #include "oxu/serialization/binary_serializer/binary_serializer.h"
 #include "support/test_services.h"
 
@@ -128,6 +129,43 @@ void RestoreLargeFields(benchmark::State& state) {
   RestoreRecord(state, MakeLarge(), 65 << 20, false);
 }
 
+proto::Mixed MakeMessage() {
+  const records::Mixed record;
+  proto::Mixed message;
+  message.set_id(record.id);
+  message.set_flags(record.flags);
+  message.set_is_enabled(record.is_enabled);
+  message.set_port(record.port);
+  message.set_delta(record.delta);
+  message.set_ratio(record.ratio);
+  message.set_share(record.share);
+  message.set_time(record.time.ticks);
+  message.set_kind(record.kind);
+  message.set_name(record.name.c_str());
+  message.set_code(record.code.c_str());
+  message.set_label("a wide label");
+  message.set_key(record.key.data(), record.key.size());
+  message.mutable_sizes()->Add(record.sizes.begin(), record.sizes.end());
+  message.set_mac(record.mac, sizeof(record.mac));
+  message.mutable_place()->set_latitude(record.place.latitude);
+  message.mutable_place()->set_longitude(record.place.longitude);
+  message.set_timeout(*record.timeout);
+  message.set_address(record.address.v4().value);
+  message.set_number(5);
+  return message;
+}
+
+void StoreMixedFieldsWithProtobuf(benchmark::State& state) {
+  const proto::Mixed message = MakeMessage();
+  std::uint8_t bytes[1000];
+  for (auto _ : state) benchmark::DoNotOptimize(message.SerializeToArray(bytes, sizeof(bytes)));
+}
+
+void RestoreMixedFieldsWithProtobuf(benchmark::State& state) {
+  const std::string bytes = MakeMessage().SerializeAsString();
+  for (auto _ : state) benchmark::DoNotOptimize(proto::Mixed().ParseFromString(bytes));
+}
+
 void CopyLargeFields(benchmark::State& state) {
   const records::Large record = MakeLarge();
   std::vector<std::uint8_t> bytes(64 << 20);
@@ -141,6 +179,8 @@ void CopyLargeFields(benchmark::State& state) {
 
 BENCHMARK(StoreMixedFields);
 BENCHMARK(RestoreMixedFields);
+BENCHMARK(StoreMixedFieldsWithProtobuf);
+BENCHMARK(RestoreMixedFieldsWithProtobuf);
 BENCHMARK(StoreLargeFields);
 BENCHMARK(RestoreLargeFields);
 BENCHMARK(CopyLargeFields);

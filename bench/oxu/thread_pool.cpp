@@ -1,5 +1,5 @@
-// A million empty tasks from eight threads, through the pool with priorities and through the one of
-// asio. The time ends when the last task has run.
+// A million empty tasks from one thread and from eight, through the pool with priorities, the one
+// of asio and oneTBB. The time ends when the last task has run.
 #include <utility>  // asio needs it and leaves it out
 
 #include <boost/asio/post.hpp>
@@ -9,6 +9,8 @@
 #include <vector>
 
 #include <benchmark/benchmark.h>
+#include <oneapi/tbb/task_arena.h>
+#include <oneapi/tbb/task_group.h>
 
 #include "oxu/threading/thread_pool/thread_manager.h"
 #include "oxu/threading/thread_pool/thread_pool1.h"
@@ -20,11 +22,11 @@ constexpr int kThreads = 8;
 constexpr int kTasks = 1'000'000;
 
 template <class Submit>
-void SubmitTasks(Submit submit) {
+void SubmitTasks(int feeders, Submit submit) {
   std::vector<std::jthread> threads;
-  for (int i = 0; i < kThreads; ++i) {
-    threads.emplace_back([submit] {
-      for (int task = 0; task < kTasks / kThreads; ++task) submit();
+  for (int i = 0; i < feeders; ++i) {
+    threads.emplace_back([feeders, submit] {
+      for (int task = 0; task < kTasks / feeders; ++task) submit();
     });
   }
 }
@@ -47,23 +49,38 @@ void TasksThroughThreadPool1(benchmark::State& state) {
     pool->Init(&params, nullptr);
     const auto task = oxu::MakeObject<EmptyTask>();
     for (auto _ : state) {
-      SubmitTasks([&] { pool->AddTask(task.get(), 0); });
+      SubmitTasks(state.range(0), [&] { pool->AddTask(task.get(), 0); });
       pool->WaitForAllTasks();
     }
   }
   services.locator->Set(oxu::IThreadManager::Id, 0, nullptr);
   state.SetItemsProcessed(state.iterations() * kTasks);
 }
-BENCHMARK(TasksThroughThreadPool1)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(TasksThroughThreadPool1)
+    ->Arg(1)
+    ->Arg(kThreads)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 void TasksThroughAsio(benchmark::State& state) {
   for (auto _ : state) {
     boost::asio::thread_pool pool(kThreads);
-    SubmitTasks([&pool] { boost::asio::post(pool, [] {}); });
+    SubmitTasks(state.range(0), [&pool] { boost::asio::post(pool, [] {}); });
     pool.join();
   }
   state.SetItemsProcessed(state.iterations() * kTasks);
 }
-BENCHMARK(TasksThroughAsio)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(TasksThroughAsio)->Arg(1)->Arg(kThreads)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void TasksThroughTbb(benchmark::State& state) {
+  tbb::task_arena arena(kThreads);
+  tbb::task_group group;
+  for (auto _ : state) {
+    SubmitTasks(state.range(0), [&] { arena.enqueue(group.defer([] {})); });
+    arena.execute([&] { group.wait(); });
+  }
+  state.SetItemsProcessed(state.iterations() * kTasks);
+}
+BENCHMARK(TasksThroughTbb)->Arg(1)->Arg(kThreads)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

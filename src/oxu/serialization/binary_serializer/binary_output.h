@@ -55,6 +55,10 @@ class BinaryOutput final : public ByteSink {
     return sOk;
   }
   result_t WriteNumber(std::uint64_t number) {
+    if (number < 0x80 && size_ < capacity_) {
+      data_[size_++] = static_cast<std::uint8_t>(number);
+      return sOk;
+    }
     const std::size_t size = VarintSize(number);
     if (size_ > capacity_ || size > capacity_ - size_) [[unlikely]] {
       std::uint8_t bytes[kLongestVarint];

@@ -115,6 +115,10 @@ result_t BinaryWriter::WriteUnits(wstring_view_t text) {
       if (const result_t result = output_.Write(staged, size); Failed(result)) return result;
       size = 0;
     }
+    if (unit < 0x80) [[likely]] {
+      staged[size++] = static_cast<std::uint8_t>(unit);
+      continue;
+    }
     const std::size_t unit_size = VarintSize(unit);
     WriteVarint(unit, unit_size, staged + size);
     size += unit_size;

@@ -6,9 +6,23 @@
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/sync/teardown.h"
 #include "oxu/runtime/sync/thread.h"
+#include "platform/process/clock.h"
 #include "platform/threads/thread.h"
 
 namespace oxu {
+namespace {
+
+// The lock is held for less time than it takes to fall asleep on it.
+void LockSoon(std::unique_lock<std::mutex>& lock) {
+  constexpr int kMostPauses = 32;
+  for (int pauses = 1; pauses <= kMostPauses; pauses *= 2) {
+    if (lock.try_lock()) return;
+    for (int pause = 0; pause < pauses; ++pause) platform::PauseProcessor();
+  }
+  lock.lock();
+}
+
+}  // namespace
 
 // Marks the calling thread as one of an engine's. Scopes nest: a pool's worker runs within one of
 // the thread manager.
@@ -111,7 +125,8 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
   ObjectPtr<TaskHandle> handle;  // of a queued task that depends on the thread that is started
   Worker* idle = nullptr;
   {
-    Lock lock(mutex_);
+    Lock lock(mutex_, std::defer_lock);
+    LockSoon(lock);
     // A task for which no worker can be started relies on the others. As long as each of them may
     // still be refused, it waits for the provider's answer.
     changed_.wait(lock, [&] {
@@ -124,10 +139,11 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
     }
     queue_.ForgetCancelled(task.identity);
 
-    if (searcher_) {
+    if (!searchers_.empty()) {
       queue_.Push(priority, std::move(task));
       ++tasks_;
-      std::exchange(searcher_, nullptr)->found.store(true, std::memory_order_relaxed);
+      searchers_.back()->found.store(true, std::memory_order_relaxed);
+      searchers_.pop_back();
       return sOk;
     }
     if (!idle_.empty()) {
@@ -329,7 +345,7 @@ void ThreadPoolEngine::RunWorker(Workers& own) {
   for (; has_task || AwaitTask(self, context, lock); has_task = false) {
     lock.unlock();
     RunTask(*self, context);
-    lock.lock();
+    LockSoon(lock);
     --tasks_;
     NotifyIfQuiet();
     if (const ObjectPtr<TaskHandle> handle = std::move(self->task.handle)) {
@@ -368,6 +384,7 @@ bool ThreadPoolEngine::AwaitTask(Workers::iterator self, void* context, Lock& lo
   lock.unlock();
   outgrown = {};
   if (contexts_) Guarded(tracer_, nullptr, [&] { contexts_->Idle(context); });
+  const std::uint64_t asleep_since = platform::UptimeTicks();
   while (!self->wake.Wait(timeout)) {
     lock.lock();
     if (self->idle && threads_ > limits_.minimum_threads) {
@@ -378,6 +395,7 @@ bool ThreadPoolEngine::AwaitTask(Workers::iterator self, void* context, Lock& lo
     lock.unlock();
     timeout = platform::kForever;  // the pool keeps it, or someone is just about to wake it
   }
+  self->in_burst = platform::UptimeTicks() - asleep_since < datetime::kMillisecond / 5;
   lock.lock();
   return self->task.task != nullptr;
 }
@@ -400,20 +418,22 @@ bool ThreadPoolEngine::Assign(Worker& worker, PoolTask&& task) {
 }
 
 // Tasks come in bursts. To look out for the next one a little longer, about ten microseconds, costs
-// less than to sleep and be woken, or to end and be started again. One worker at a time does it.
+// less than to sleep and be woken, or to end and be started again. A few workers at a time do it:
+// a single one would still be on his way to one task when the next comes. One who was needed again
+// right after he had given up looks out for longer than it takes to wake another.
 void ThreadPoolEngine::Search(Worker& self, Lock& lock) {
-  constexpr int kLooks = 50;
+  const int looks = self.in_burst ? 600 : 50;
   constexpr int kPausesBetween = 8;
 
-  if (searcher_ || stopping_) return;
-  searcher_ = &self;
+  if (searchers_.size() == searchers_.capacity() || stopping_) return;
+  searchers_.push_back(&self);
   self.found.store(false, std::memory_order_relaxed);
   lock.unlock();
-  for (int i = 0; i < kLooks && !self.found.load(std::memory_order_relaxed); ++i) {
+  for (int i = 0; i < looks && !self.found.load(std::memory_order_relaxed); ++i) {
     for (int pause = 0; pause < kPausesBetween; ++pause) platform::PauseProcessor();
   }
-  lock.lock();
-  if (searcher_ == &self) searcher_ = nullptr;
+  LockSoon(lock);
+  searchers_.erase(std::remove(searchers_.begin(), searchers_.end(), &self), searchers_.end());
 }
 
 void ThreadPoolEngine::RunTask(Worker& self, void* context) {

@@ -16,6 +16,8 @@
 #include <mutex>
 #include <optional>
 
+#include <boost/container/static_vector.hpp>
+
 #include <oxu/runtime/services.h>
 #include <oxu/runtime/telemetry_client.h>
 #include <oxu/runtime/tracer.h>
@@ -95,6 +97,7 @@ class ThreadPoolEngine {
     PoolTask task;
     std::atomic<const IRunnable*> running{nullptr};     // the task's identity until it has run
     std::atomic<bool> found{false};                     // while it searches: a task has come
+    bool in_burst = false;                              // its last sleep was very short
     bool idle = false;                                  // whether it is in the list of idle ones
     platform::Event wake{platform::Event::kAutoReset};  // with a task, or without one to end
   };
@@ -131,8 +134,8 @@ class ThreadPoolEngine {
   Limits limits_;
   bool stopping_ = false;
   Workers busy_;
-  Workers idle_;                // the last one that has come is the first to go
-  Worker* searcher_ = nullptr;  // a busy one that is looking out for a task
+  Workers idle_;  // the last one that has come is the first to go
+  boost::container::static_vector<Worker*, 4> searchers_;  // busy ones that look out for a task
 
   std::uint32_t threads_ = 0;     // workers, from the moment they are wanted until they have to end
   std::uint32_t starting_ = 0;    // those that have yet to begin
