@@ -1,5 +1,6 @@
 // Which services the kit supplies, and how each is made. The order of the rows means nothing.
 #include <oxu/host/host.h>
+#include <oxu/host/key_value_service.h>
 #include <oxu/host/persistent_storage.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/memory/memory_cache.h>
@@ -35,7 +36,17 @@ ObjectPtr<IObject> PersistentXmlFile(const Host& host) {
 
 ObjectPtr<IObject> SystemTrust(const Host&) { return MakeTrustService(); }
 
+ObjectPtr<IObject> KeyValueFile(const Host& host) {
+  const wstring_t path((host.data_folder() / "services.kvdb").u16string());
+  ObjectPtr<data_storage::IKeyValueStorage> storage;
+  ThrowIfFailed(host.Get<data_storage::IKeyValueStorageFactory>()->Create(path, storage.Ref()));
+  return MakeObject<KeyValueService>(std::move(storage));
+}
+
 constexpr DefaultService kServices[] = {
+    {{IKeyValueStorage::Id}, KeyValueFile},
+    {{data_storage::IKeyValueStorageFactory::Id},
+     Plain<data_storage::CLSID_KeyValueStorageFactory>},
     {{::crypto::zev::IZevService::Id}, SystemTrust},
     {{network_services::ISslSessionCache::Id}, Plain<network_services::CLSID_SslSessionCache>},
     {{IPersistentStorage::Id}, PersistentXmlFile},

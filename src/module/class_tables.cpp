@@ -2,13 +2,16 @@
 
 #include <oxu/filesystem_services/temporary_io.h>
 #include <oxu/network_services/tls/http_auth.h>
+#include <oxu/object_cache/objects_cache.h>
 #include <oxu/runtime/file_io.h>
 #include <oxu/threading/timer.h>
 
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
+#include "key_value_storage/dispatcher.h"
 #include "network_services/auth/http_auth_provider.h"
 #include "network_services/tls/session/session_cache.h"
+#include "object_cache/expiring_caches.h"
 #include "oxu/memory/block_allocator/allocators_factory.h"
 #include "oxu/memory/memory_cache/memory_cache_manager_impl.h"
 #include "oxu/remoting/proxy_stub/proxy_stub_table_provider.h"
@@ -23,6 +26,8 @@
 #include "oxu/services/system_dispatcher/system_dispatcher.h"
 #include "oxu/threading/sync_objects/sync_primitives_factory.h"
 #include "oxu/threading/timer/timer_factory.h"
+#include "persistent_queue/sqlite_factory.h"
+#include "persistent_queue/upgrader.h"
 
 namespace oxu {
 namespace {
@@ -35,8 +40,9 @@ constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, SystemDispatcher},
     {0x2839FB5E, Absent},  // proxies and stubs of the framework's own interfaces
     {CLSID_RootServiceLocator, GetRootServiceLocatorFactory},
-    {FactoryStep::kEveryId, Absent},  // key-value storage
-    {0x6BBEA5CA, Absent},             // persistent queue on SQLite
+    {FactoryStep::kEveryId, data_storage::KeyValueStorageDispatcher},
+    {persistent_queue::CLSID_SqliteQueueFactory,
+     kComponentFactory<persistent_queue::SqliteFactory>},
     {0x4C090AC5, Absent},             // file information extractor
     {0xBC40D42B, Absent},             // stream hash
     {0xCFE29D72, Absent},             // shared file accessor
@@ -75,8 +81,8 @@ constexpr FactoryStep kFactorySteps[] = {
 constexpr CreateObjectClass kCreateObjectClasses[] = {
     {CLSID_ErrorReportMetaInfoProvider, CreateErrorReportMetaInfoProvider},
     {CLSID_EmptyInterfaceFactory, CreateEmptyInterfaceFactory},
-    {0xF40BE3DE, nullptr},  // orix objects cache
-    {0xCA01541F, nullptr},  // rollback-information objects cache
+    {object_cache::CLSID_OrixObjectsCache, object_cache::CreateOrixObjectsCache},
+    {object_cache::CLSID_RollbackInfoObjectsCache, object_cache::CreateRollbackInfoObjectsCache},
     {CLSID_TimerFactory, CreateTimerFactory},
     {CLSID_SyncPrimitivesFactory, CreateSyncPrimitivesFactory},
     {CLSID_HandleMonitor, CreateHandleMonitor},
@@ -93,7 +99,8 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {0x665A8512, nullptr},  // network category subscriptions
     {0xCD1CBBD3, nullptr},  // WLAN event subscriptions
     {0xEA9DF730, nullptr},  // WLAN information provider proxy
-    {0x2CFF7440, nullptr},  // persistent queue
+    {persistent_queue::CLSID_PersistentQueueUpgrader,
+     persistent_queue::CreatePersistentQueueUpgrader},
 };
 
 }  // namespace

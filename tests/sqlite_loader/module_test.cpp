@@ -1,0 +1,80 @@
+// The classes that stand on SQLite, as a host gets them from the module.
+#include <gtest/gtest.h>
+#include <oxu/host/host.h>
+#include <oxu/key_value_storage/key_value_service.h>
+#include <oxu/key_value_storage/key_value_storage.h>
+#include <oxu/object_cache/objects_cache.h>
+#include <oxu/persistent_queue/persistent_queue.h>
+#include <oxu/persistent_queue/upgrade.h>
+
+#include "support/sqlite_shell.h"
+#include "support/temporary_folder.h"
+#include "support/varnel/fake_report.h"
+
+namespace oxu {
+namespace {
+
+namespace fs = std::filesystem;
+using object_cache::IExpiringObjectsCache;
+
+TEST(SqliteModuleTest, MakesEveryClass) {
+  varnel::ReportStore store;
+  const auto root = MakeObject<varnel::FakeRoot>();
+  AddReportPlugin(*root, store);
+  host::Host host;
+  host.Provide(ObjectPtr<IGRootProvider>(root));
+
+  using namespace data_storage;
+  host.Make<IKeyValueStorageFileManager>(CLSID_KeyValueStorageFactory);
+  host.Make<IIndexedKeyValueStorageFactory>(CLSID_KeyValueStorageFactoryWithSettings);
+  host.Make<IIndexedKeyValueStorageFactory>(CLSID_SecuredKeyValueStorageFactoryWithSettings);
+  host.Make<IKeyValueDataSourceFactory>(CLSID_KeyValueDataSourceFactory);
+  host.Make<persistent_queue::IQueueFactory>(persistent_queue::CLSID_SqliteQueueFactory);
+  host.Make<IComponentUpgrader>(persistent_queue::CLSID_PersistentQueueUpgrader);
+  for (const DirectClass id :
+       {object_cache::CLSID_RollbackInfoObjectsCache, object_cache::CLSID_OrixObjectsCache}) {
+    const std::uint32_t seconds = 60;
+    EXPECT_EQ(host.Make<IExpiringObjectsCache>(id)->Set(BytesOf("k"), {}, &seconds), sOk);
+  }
+}
+
+TEST(SqliteModuleTest, TheKitKeepsValuesBetweenRuns) {
+  const TemporaryFolder folder;
+  const host::HostOptions options{.data_folder = folder.path()};
+  for (const result_t expected : {eNotFound, sOk}) {
+    const host::Host host(options);
+    const auto values = host.Get<IKeyValueStorage>();
+    vector_t<std::uint8_t> value;
+    EXPECT_EQ(values->GetValue(BytesOf("k"), &value), expected);
+    EXPECT_EQ(values->DeleteValue(BytesOf("k")), expected);
+    EXPECT_EQ(values->SetValue(BytesOf("k"), BytesOf("v")), sOk);
+  }
+}
+
+TEST(SqliteModuleTest, TakesTheLibraryOnlyFromTheModulesFolder) {
+  const TemporaryFolder folder;
+  const fs::path module = OXU_MODULE_PATH;
+  fs::copy_file(module, folder.path() / "liboxu.so");
+  const host::Host host({.module_path = folder.path() / "liboxu.so"});
+  const auto factory =
+      host.Make<data_storage::IKeyValueStorageFactory>(data_storage::CLSID_KeyValueStorageFactory);
+  const auto open = [&] {
+    ObjectPtr<data_storage::IKeyValueStorage> storage;
+    return factory->Create(wstring_t(folder.Name("t.kvdb")), storage.Ref());
+  };
+  EXPECT_EQ(open(), eModuleNotFound);
+  ObjectPtr<persistent_queue::IQueueFactory> queues;
+  EXPECT_EQ(
+      host.module().Create(host.locator(), persistent_queue::CLSID_SqliteQueueFactory, queues),
+      eModuleNotFound);
+
+  folder.Write("dblite.so", std::string(4096, 'j'));
+  EXPECT_EQ(open(), eImageBadFormat);
+
+  fs::copy_file(module.parent_path() / "dblite.so", folder.path() / "dblite.so",
+                fs::copy_options::overwrite_existing);
+  EXPECT_EQ(open(), sOk);
+}
+
+}  // namespace
+}  // namespace oxu
