@@ -58,7 +58,7 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
   bool ReplaceDeadConnection();
   // These answer whether another attempt is to follow.
   oxu::Step<bool> Attempt(bool use_pool);
-  oxu::Step<bool> OpenTunnel();
+  oxu::Step<bool> HandleTunnelAnswer();
   oxu::Step<bool> HandleProxyRefusal(std::uint16_t status);
   oxu::Step<bool> NeedsAnotherLeg();
 

@@ -18,8 +18,9 @@ using http::RequestPhase;
 
 namespace {
 
-// Servers end their sessions after so many requests, and refuse those that came too late.
-constexpr int kMaxRefusals = 8;
+// Servers end their sessions after so many requests, and refuse those that came too late: the
+// last of a long queue may hear that from many sessions.
+constexpr int kMaxRefusals = 100;
 
 // Measures a phase of the request while it lives.
 class Phase {
@@ -185,8 +186,10 @@ Step<bool> HttpRequestImpl::Attempt(bool use_pool) {
 
   ++connection_attempts_;
   TraceAttempt();
+  const bool tunnel = target_.is_https() && proxies_.InUse();
   try {
     co_await Connect(use_pool);
+    if (tunnel && !connection_->IsSsl()) co_await SendConnectRequest();
   } catch (...) {
     const result_t result = ResultOf(std::current_exception());
     if (result == eCouldntResolveProxy || result == eCouldntResolveHost ||
@@ -199,12 +202,12 @@ Step<bool> HttpRequestImpl::Attempt(bool use_pool) {
   }
 
   if (target_.is_https() && !connection_->IsSsl()) {
-    if (proxies_.InUse()) {
-      const bool again = co_await OpenTunnel();
+    if (tunnel) {
+      const bool again = co_await HandleTunnelAnswer();
       if (again) co_return true;
     }
     co_await UpgradeToSsl();
-  } else if (target_.is_https() && proxies_.InUse()) {
+  } else if (tunnel) {
     Trace(tracer_, kTraceInfo) << "Proxy connection was reused for " << MaskedUrl{target_.url()};
   }
   ChooseProtocol();
@@ -286,8 +289,7 @@ Step<> HttpRequestImpl::Connect(bool use_pool) {
   ReportConnection(ConnectionEvent::kConnected, connection_->GetRemoteEndpoint());
 }
 
-Step<bool> HttpRequestImpl::OpenTunnel() {
-  co_await SendConnectRequest();
+Step<bool> HttpRequestImpl::HandleTunnelAnswer() {
   const std::uint16_t status = transport_->GetStatusCode();
   Trace(tracer_, kTraceInfo) << " Proxy replied " << status;
   if (status == 200) {

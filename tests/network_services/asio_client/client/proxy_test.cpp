@@ -1,0 +1,235 @@
+// Requests through proxies.
+#include <stdlib.h>
+
+#include <deque>
+
+#include "client_fixture.h"
+#include "support/servers/squid.h"
+
+namespace network_casablanca {
+namespace {
+
+using proxy_settings_provider::ProxySettingsProviderCompatible;
+using Report = std::pair<std::uint16_t, result_t>;  // the proxy's port and its outcome
+
+ProxySettings Proxy(std::uint16_t port, ProxyAuthType type = kProxyAuthAny,
+                    const char16_t* password = nullptr) {
+  ProxySettings proxy;
+  proxy.proxyHost = u"127.0.0.1";
+  proxy.proxyPort = port;
+  proxy.proxyAuth.authType = type;
+  if (password) {
+    proxy.proxyAuth.userName = u"Aladdin";
+    proxy.proxyAuth.password = password;
+  }
+  return proxy;
+}
+
+struct Provider
+    : Implements<proxy_settings_provider::IProxySettingsProvider, ProxySettingsProviderCompatible> {
+  result_t Reserved() override { return eNotImplemented; }
+
+  Task<ProxyList> ResolveProxy(string_view_t, const CancellationToken&, std::uint32_t) override {
+    return ReadyTask(proxies);
+  }
+  result_t UpdateProxy(string_view_t, const ProxySettings& proxy, result_t outcome) override {
+    reports.Add({proxy.proxyPort, outcome});
+    return sOk;
+  }
+  Task<ProxySettings> GetProxyAuthentication(const ProxySettings& proxy,
+                                             const CancellationToken&) override {
+    if (passwords.empty()) return FailedTask<ProxySettings>(refusal);
+    const char16_t* const password = passwords.front();
+    passwords.pop_front();
+    return ReadyTask(Proxy(0, static_cast<ProxyAuthType>(proxy.proxyAuth.authType), password));
+  }
+
+  ProxyList proxies;
+  std::deque<const char16_t*> passwords;  // that the user types, one after the other
+  result_t refusal = eNotFound;           // when they have run out
+  Log<Report> reports;
+};
+
+class ProxyTest : public ClientFixture {
+ protected:
+  // Whoever runs the test, his tickets are not used.
+  static void SetUpTestSuite() { ::setenv("KRB5CCNAME", "MEMORY:none", 1); }
+
+  ProxyTest() {
+    services_.locator->Set<proxy_settings_provider::IProxySettingsProvider>(provider_);
+  }
+
+  static std::string Demand(std::initializer_list<const char*> offers) {
+    std::string headers;
+    for (const char* offer : offers)
+      headers += std::string("Proxy-Authenticate: ") + offer + "\r\n";
+    return HttpAnswer(407, "who?", headers);
+  }
+
+  // A proxy that is the server too. `refuse` gives its answer, or nothing to let a request pass.
+  ScriptedServer::Script Gate(std::function<std::string(const Seen&)> refuse) const {
+    return [refuse, tls = Tls()](Peer& peer) {
+      bool tunnel = false;
+      while (const auto seen = peer.ReadRequest()) {
+        if (const std::string refusal = tunnel ? "" : refuse(*seen); !refusal.empty()) {
+          peer.Send(refusal);
+        } else if (seen->method != "CONNECT") {
+          peer.Send(HttpAnswer(200, "got " + seen->body));
+        } else {
+          tunnel = peer.Send("HTTP/1.1 200 OK\r\n\r\n") && peer.StartTls(tls);
+        }
+      }
+    };
+  }
+  ScriptedServer::Script OpenGate() const {
+    return Gate([](const Seen&) { return ""; });
+  }
+
+  static constexpr const char* kUrls[] = {"http://localhost:1/a", "https://localhost:1/a"};
+  const ObjectPtr<Provider> provider_ = MakeObject<Provider>();
+};
+
+TEST_F(ProxyTest, PassesThroughSquidWithTheRightPassword) {
+  Squid squid({.user = "Aladdin", .password = "sesame"});
+  ScriptedServer plain(Always(HttpAnswer(200, "plain")));
+  ScriptedServer first(Tls(), Always(HttpAnswer(200, "first")));
+  ScriptedServer second(Tls(), Always(HttpAnswer(200, "second")));
+  const auto fetch = [&](const ScriptedServer& server, const char16_t* password) {
+    RequestSettings request = Get(server.Url());
+    request.customProxySettings = Proxy(squid.port(), kProxyAuthAny, password);
+    return Fetch(request);
+  };
+
+  EXPECT_EQ(fetch(first, u"wrong").result, eProxyConnectNoAuth);
+  EXPECT_EQ(fetch(plain, u"wrong").status, 407);
+  const Outcome outcome = fetch(plain, u"sesame");
+  ASSERT_EQ(outcome.body, "plain");
+  EXPECT_FALSE(outcome.response->serverEndpoint);
+
+  // A tunnel is used again, and only for the port that it leads to.
+  EXPECT_EQ(fetch(first, u"sesame").body, "first");
+  EXPECT_EQ(fetch(second, u"sesame").body, "second");
+  EXPECT_EQ(fetch(first, u"sesame").body, "first");
+  EXPECT_EQ(first.connections(), 1u);
+  EXPECT_EQ(first.Requests(2).at(0).Header("Proxy-Authorization"), std::nullopt);
+  EXPECT_TRUE(provider_->reports.Take().empty());
+}
+
+TEST_F(ProxyTest, GoesOnToTheNextProxyAndTellsTheProvider) {
+  const ReservedPort closed;
+  ScriptedServer forbidding(Always(HttpAnswer(403, "no")));
+  ScriptedServer good(OpenGate());
+  provider_->proxies = {Proxy(closed.number()), Proxy(forbidding.port()),
+                        Proxy(forbidding.port(), kProxyAuthBasic, u"pw"), Proxy(good.port())};
+  for (const char* url : kUrls) {
+    EXPECT_EQ(Fetch(Put(url, "body")).body, "got body");
+    EXPECT_THAT(
+        provider_->reports.Take(),
+        ElementsAre(Report(closed.number(), eProxyUnreachable),
+                    Report(forbidding.port(), eProxyAccessDenied), Report(good.port(), sOk)));
+  }
+  const auto seen = good.Requests(3);
+  EXPECT_EQ(seen.at(0).target, kUrls[0]);
+  EXPECT_EQ(seen.at(1).target, "localhost:1");
+  EXPECT_EQ(seen.at(2).target, "/a");
+}
+
+TEST_F(ProxyTest, FailsAsItsLastProxyDid) {
+  const struct {
+    std::string answer;
+    result_t prompt;
+    result_t plain, secure;  // with sOk the proxy's answer is the request's
+  } cases[] = {
+      {HttpAnswer(403), eNotFound, eProxyConnectForbidden, eProxyConnectForbidden},
+      {HttpAnswer(502), eNotFound, sOk, eProxyConnectOther},
+      {Demand({"Digest", "NTLM"}), eNotFound, sOk, eProxyConnectNoAuth},
+      {Demand({"Basic"}), eNotFound, eProxyConnectNoAuth, eProxyConnectNoAuth},
+      {Demand({"Basic"}), eCancelled, sOk, eCouldntConnect},
+  };
+  settings_.proxyAuthorizationFlags = http::kAllowBasic;
+  for (const auto& test : cases) {
+    ScriptedServer proxy(Always(test.answer));
+    provider_->proxies = {Proxy(proxy.port())};
+    provider_->refusal = test.prompt;
+    EXPECT_EQ(Fetch(kUrls[0]).result, test.plain) << &test - cases;
+    EXPECT_EQ(Fetch(kUrls[1]).result, test.secure) << &test - cases;
+  }
+}
+
+TEST_F(ProxyTest, GoesDirectlyWhereNoProxyIsMeant) {
+  ScriptedServer proxy(OpenGate());
+  ScriptedServer server(Always(HttpAnswer(200, "direct", "Connection: close\r\n")));
+  settings_.proxyAuthorizationFlags = http::kAllowNtlmAsCurrentUser;
+  provider_->proxies = {Proxy(proxy.port(), kProxyAuthBasic),
+                        Proxy(proxy.port(), kProxyAuthNegotiate),
+                        Proxy(proxy.port(), kProxyAuthNtlm, u"pw"), ProxySettings()};
+  EXPECT_EQ(Fetch(server.Url()).body, "direct");
+
+  provider_->proxies = {Proxy(proxy.port())};
+  RequestSettings request = Get(server.Url("/", "name.test"));
+  request.m_endpoint = ParseIpEndpointOrThrow("127.0.0.1");
+  request.endpointOptions = http::kConnectDirectly;
+  EXPECT_EQ(Fetch(request).body, "direct");
+
+  server.Stop();
+  EXPECT_EQ(Fetch(request).result, eCouldntConnect);
+  EXPECT_EQ(proxy.connections(), 0u);
+  EXPECT_THAT(provider_->reports.Take(),
+              ElementsAre(Report(0, sOk), Report(0, sOk), Report(0, eProxyUnreachable)));
+}
+
+TEST_F(ProxyTest, AsksForCredentialsUntilTheyAreRight) {
+  // Without a ticket or a password the first two schemes are of no use.
+  ScriptedServer proxy(Gate([](const Seen& seen) {
+    const bool right = seen.Header("Proxy-Authorization") == "Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==";
+    return right ? "" : Demand({"Negotiate", "NTLM", "basic realm=x"});
+  }));
+  provider_->proxies = {Proxy(proxy.port())};
+  for (const char* url : kUrls) {
+    provider_->passwords = {u"wrong", u"open sesame"};
+    EXPECT_EQ(Fetch(Put(url, "body")).body, "got body");
+    EXPECT_THAT(provider_->reports.Take(),
+                ElementsAre(Report(proxy.port(), eProxyAccessDenied), Report(proxy.port(), sOk)));
+  }
+  EXPECT_FALSE(services_.tracer->Contains("QWxhZGRp"));
+}
+
+TEST_F(ProxyTest, AnswersAnNtlmChallengeOnTheSameConnection) {
+  settings_.proxyAuthorizationFlags = http::kAllowNtlmWithPassword;
+  for (const char* url : kUrls) {
+    ScriptedServer proxy(Gate([](const Seen& seen) {
+      const int message = NtlmMessage(seen.Header("Proxy-Authorization"));
+      return message == 3 ? "" : Demand({message == 1 ? kNtlmChallenge : "NTLM"});
+    }));
+    provider_->proxies = {Proxy(proxy.port())};
+    provider_->passwords = {u"pw"};
+    EXPECT_EQ(Fetch(Put(url, "body")).body, "got body");
+    EXPECT_EQ(proxy.Requests(3).at(1).body, "");
+    EXPECT_EQ(proxy.connections(), 2u);
+  }
+}
+
+TEST_F(ProxyTest, GivesUpOnAProxyThatChallengesForEver) {
+  ScriptedServer proxy(Always(Demand({kNtlmChallenge})));
+  provider_->proxies = {Proxy(proxy.port(), kProxyAuthNtlm, u"pw")};
+  for (const char* url : kUrls) EXPECT_EQ(Fetch(url).result, eProxyConnectNoAuth);
+  EXPECT_EQ(proxy.Requests(4).size(), 4u);
+}
+
+TEST_F(ProxyTest, SendsTheBodyThroughAnNtlmProxyThatAsksNothing) {
+  ScriptedServer proxy(OpenGate());
+  provider_->proxies = {Proxy(proxy.port(), kProxyAuthNtlm, u"pw")};
+  EXPECT_EQ(Fetch(Put(kUrls[0], "body")).body, "got body");
+}
+
+TEST_F(ProxyTest, LimitsTheTimeForATunnel) {
+  ScriptedServer proxy([](Peer& peer) { peer.WaitForClose(); });
+  provider_->proxies = {Proxy(proxy.port())};
+  RequestSettings request = Get(kUrls[1]);
+  request.connectTimeout = 300;
+  EXPECT_EQ(Fetch(request).result, eTimeout);
+  EXPECT_THAT(provider_->reports.Take(), ElementsAre(Report(proxy.port(), eProxyUnreachable)));
+}
+
+}  // namespace
+}  // namespace network_casablanca

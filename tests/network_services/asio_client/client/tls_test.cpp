@@ -1,0 +1,236 @@
+// Requests over TLS: whom they trust, and how they share HTTP/2 sessions.
+
+#include <oxu/network_services/tls/https_errors.h>
+
+#include "client_fixture.h"
+#include "network_services/revocation/contract/async_checker.h"
+#include "network_services/tls/session/session_cache.h"
+#include "support/servers/nginx.h"
+#include "support/wait_for.h"
+
+namespace network_casablanca {
+namespace {
+
+using namespace std::chrono_literals;
+namespace revocation = certificate_revocation_checker;
+using revocation::CertificateStatus;
+
+class TlsTest : public ClientFixture {
+ protected:
+  Nginx::Options NginxWithTls(std::string directives = {}, bool http2 = true) const {
+    const ScriptedServer::Tls tls = Tls();
+    return {.certificates = tls.certificates,
+            .key = tls.key,
+            .http2 = http2,
+            .directives = std::move(directives)};
+  }
+
+  // So many at once, which must all give "hello".
+  void FetchMany(const std::string& url, std::size_t count) {
+    std::vector<Fetching> all;
+    for (std::size_t index = 0; index < count; ++index) all.push_back(Start(Get(url)));
+    for (const Fetching& fetching : all) {
+      const Outcome outcome = fetching.Wait();
+      EXPECT_EQ(outcome.result, sOk);
+      EXPECT_EQ(outcome.body, "hello");
+    }
+  }
+};
+
+struct ErrorSink : Implements<IHttpsErrorSink> {
+  result_t HttpsErrorOccurs(const VerificationErrors& errors) override {
+    codes.Add(errors.verification.front().code);
+    return sOk;
+  }
+  Log<result_t> codes;
+};
+
+TEST_F(TlsTest, RefusesServersThatItCannotTrust) {
+  const auto sink = MakeObject<ErrorSink>();
+  services_.locator->Set<IHttpsErrorSink>(sink);
+  settings_.flags = http::kNeedToReportHttpsErrors;
+  const TestCertificate stranger = TestCertificate::SelfSigned();
+  const std::pair<ScriptedServer::Tls, result_t> cases[] = {
+      {{stranger.ChainPem(), stranger.KeyPem()}, eInvalidPeerCertificate},
+      {Tls({.names = {"other.test"}}), eInvalidPeerCertificate},
+      {Tls({.not_after = -1h}), eServerCertificateHasExpired},
+  };
+  for (const auto& [tls, result] : cases) {
+    ScriptedServer server(tls, Always(HttpAnswer(200)));
+    RequestSettings request = Get(server.Url());
+    EXPECT_EQ(Fetch(request).result, result);
+    EXPECT_THAT(sink->codes.Take(), ElementsAre(result));
+    request.hideCertificateCheckErrors = true;
+    EXPECT_EQ(Fetch(request).result, eInvalidPeerCertificate);
+    EXPECT_THAT(sink->codes.Take(), ElementsAre(result));
+    EXPECT_TRUE(server.Requests().empty());
+  }
+
+  ScriptedServer plain([](Peer& peer) { peer.Send(HttpAnswer(400, peer.ReadSome())); });
+  EXPECT_EQ(Fetch("https" + plain.Url().substr(4)).result, eSslConnectError);
+  EXPECT_THAT(sink->codes.Take(), ElementsAre(eSslConnectError));
+}
+
+TEST_F(TlsTest, NeedsTheServicesThatItsSettingsAskFor) {
+  settings_.tlsConfig.checkCertificateRevocation = true;
+  EXPECT_THROW(client(), ResultCodeException);
+  settings_ = {};
+  settings_.serverAuthenticationStrategy = kUseZevTrust;
+  EXPECT_EQ(Guarded([&] { client(); }), eInvalidArgument);
+}
+
+TEST_F(TlsTest, TellsItsObserverAndItsHandler) {
+  Log<std::pair<http::ConnectionEvent, bool>> events;
+  Log<std::string> asked;
+  settings_.connectionObserver = [&](http::ConnectionEvent event,
+                                     const http::ConnectionInfo& info) {
+    events.Add({event, info.localEndpoint.has_value()});
+  };
+  settings_.certificatesHandler = [&](const http::CertificateRequestView& request, auto chain) {
+    asked.Add(Std(request.url));
+    return chain[0].status != 0;
+  };
+  ScriptedServer server(Tls({.not_after = -1h}), Always(HttpAnswer(200)));
+  EXPECT_EQ(Fetch(server.Url("/a")).status, 200);
+
+  using enum http::ConnectionEvent;
+  EXPECT_THAT(events.Take(), ElementsAre(std::pair(kConnecting, false), std::pair(kConnected, true),
+                                         std::pair(kTlsHandshakeDone, true)));
+  EXPECT_THAT(asked.Take(), ElementsAre(server.Url("/a")));
+}
+
+TEST_F(TlsTest, LimitsTheTimeForTheHandshake) {
+  ScriptedServer silent([](Peer& peer) { peer.WaitForClose(); });
+  RequestSettings request = Get("https" + silent.Url().substr(4));
+  request.connectTimeout = 100;
+  EXPECT_EQ(Fetch(request).result, eTimeout);
+}
+
+struct Checker : Implements<revocation::IAsyncCertificatesRevocationChecker> {
+  Task<CertificateStatus> CheckCertificatesRevocation(string_view_t, revocation::DerChain chain,
+                                                      revocation::Der,
+                                                      revocation::CheckPolicy policy, datetime_t,
+                                                      const optional_t<ProxySettings>&,
+                                                      const CancellationToken&, ITracer*) override {
+    EXPECT_EQ(chain.size(), 2u);
+    EXPECT_EQ(policy, kRevocationCrl);
+    return answer;
+  }
+  Task<CertificateStatus> answer;
+};
+
+TEST_F(TlsTest, SendsNothingBeforeRevocationIsChecked) {
+  const auto checker = MakeObject<Checker>();
+  services_.locator->Set<revocation::IAsyncCertificatesRevocationChecker>(checker);
+  settings_.tlsConfig.checkCertificateRevocation = true;
+  settings_.certificateRevocationCheckPolicy = kRevocationCrl;
+  const Completion<CertificateStatus> never;
+  const std::pair<Task<CertificateStatus>, result_t> cases[] = {
+      {ReadyTask(CertificateStatus::kRevoked), eInvalidPeerCertificate},
+      {ReadyTask(CertificateStatus::kUnknown), eInvalidPeerCertificate},
+      {FailedTask<CertificateStatus>(eCouldntConnect),
+       eUnexpectedNetworkErrorOnCertificateRevocation},
+      {FailedTask<CertificateStatus>(eCrlHasExpired), eCrlHasExpired},
+      {never.GetTask(), eTimeout},
+      {ReadyTask(CertificateStatus::kGood), sOk},
+  };
+  ScriptedServer server(Tls(), Always(HttpAnswer(200)));
+  for (const auto& [answer, result] : cases) {
+    checker->answer = answer;
+    RequestSettings request = Get(server.Url());
+    if (result == eTimeout) request.connectTimeout = 300;
+    EXPECT_EQ(Fetch(request).result, result);
+  }
+  EXPECT_EQ(server.Requests(1).size(), 1u);
+}
+
+TEST_F(TlsTest, ResumesSessionsOfOtherClients) {
+  services_.locator->Set(MakePrivateSessionCache(services_.tracer));
+  Nginx server(NginxWithTls());
+  for (const std::uint64_t flags : {0u, 0u, unsigned{http::kHttpClientBoundConnectionCache}}) {
+    settings_.flags = flags;
+    client_.reset();
+    ASSERT_EQ(Fetch(server.HttpsUrl()).result, sOk);
+  }
+  const auto requests = server.Requests(3);
+  EXPECT_FALSE(requests.at(0).session_reused);
+  EXPECT_TRUE(requests.at(1).session_reused);
+  EXPECT_FALSE(requests.at(2).session_reused);
+}
+
+TEST_F(TlsTest, SharesNoConnectionThatWouldSkipACheck) {
+  services_.locator->Set(MakePrivateSessionCache(services_.tracer));
+  Nginx server(NginxWithTls());
+  for (const std::uint32_t version : {http::kHttp11, http::kHttp2}) {
+    ClientConnections connections(services_.tracer, io_, {});
+    const auto fetch = [&](HttpClientSettings settings, const char* host) {
+      settings.httpVersion = version;
+      RequestSettings request = Get(server.HttpsUrl("/", host));
+      request.m_endpoint = ParseIpEndpointOrThrow("127.0.0.1");
+      request.customSni = "localhost";
+      const auto task =
+          HttpClientBase(services_.locator.get(), services_.tracer, io_, settings, connections)
+              .AddRequest(request, {});
+      return Guarded([&] { GetResult(GetResult(task)->bodyDone); });
+    };
+    HttpClientSettings lenient;
+    lenient.serverAuthenticationStrategy = kDontUseCaCertificates;
+    EXPECT_EQ(fetch(settings_, "localhost"), sOk);
+    EXPECT_EQ(fetch(lenient, "other.test"), sOk);
+    EXPECT_EQ(fetch(settings_, "other.test"), eInvalidPeerCertificate);
+  }
+}
+
+TEST_F(TlsTest, SharesOneHttp2Session) {
+  settings_.httpVersion = http::kHttp2;
+  Nginx server(NginxWithTls("location /moved { return 301 /file; }"));
+  server.Serve("file", "hello");
+  FetchMany(server.HttpsUrl("/moved"), 20);
+  EXPECT_EQ(Fetch(Put(server.HttpsUrl("/new"), std::string(100'000, 'x'))).status, 201);
+  EXPECT_EQ(server.Read("new"), std::string(100'000, 'x'));
+
+  const auto requests = server.Requests(41);
+  for (const Nginx::Request& request : requests) {
+    EXPECT_EQ(request.protocol, "HTTP/2.0");
+    EXPECT_EQ(request.connection, requests[0].connection);
+  }
+}
+
+TEST_F(TlsTest, SendsAgainWhatARetiringSessionRefused) {
+  settings_.httpVersion = http::kHttp2;
+  Nginx server(NginxWithTls("keepalive_requests 2;"));
+  server.Serve("file", "hello");
+  FetchMany(server.HttpsUrl("/file"), 30);
+  EXPECT_EQ(server.Requests(30).size(), 30u);
+}
+
+TEST_F(TlsTest, SpeaksHttp1WhereThereIsNoHttp2) {
+  settings_.httpVersion = http::kHttp2;
+  Nginx server(NginxWithTls({}, /*http2=*/false));
+  server.Serve("file", "hello");
+  for (int round = 0; round < 2; ++round) FetchMany(server.HttpsUrl("/file"), 3);
+  FetchMany(server.HttpUrl("/file"), 3);
+  for (const auto& request : server.Requests(9)) EXPECT_EQ(request.protocol, "HTTP/1.1");
+}
+
+TEST_F(TlsTest, WaitsForAnotherRequestsHandshakeOnItsOwnTerms) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer server([tls = Tls()](Peer& peer) {
+    if (peer.number() == 0) return peer.WaitForClose();
+    if (peer.StartTls(tls) && peer.ReadRequest()) peer.Send(HttpAnswer(200));
+  });
+  RequestSettings request = Get("https" + server.Url().substr(4));
+  const CancellationSource source;
+  const Fetching connecting = Start(request, source.GetToken());
+  const Fetching patient = Start(request);
+  WaitFor([&] { return server.connections() == 1; });
+
+  request.connectTimeout = 50;
+  EXPECT_EQ(Fetch(request).result, eTimeout);
+  source.RequestStop();
+  EXPECT_EQ(connecting.Wait().result, eCancelled);
+  EXPECT_EQ(patient.Wait().status, 200);
+}
+
+}  // namespace
+}  // namespace network_casablanca
