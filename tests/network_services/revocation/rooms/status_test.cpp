@@ -1,0 +1,278 @@
+// Judging OCSP answers and CRLs, and keeping them fresh.
+#include <oxu/network_services/http/http_errors.h>
+#include <oxu/network_services/network_info/network_status.h>
+
+#include "fixture.h"
+#include "network_services/revocation/status/status_query.h"
+#include "network_services/revocation/x509/checked_chain.h"
+#include "oxu/runtime/io/memory_io.h"
+#include "support/revocation/check_outcome.h"
+
+namespace network_services::certificate_revocation_checker {
+namespace {
+
+constexpr result_t kCheckFailed = eExceptionWithoutResult;
+
+class RevocationStatus : public CacheFixture {
+ protected:
+  RevocationStatus() {
+    chain_.MarkChecked(0);
+    chain_.MarkChecked(1);
+  }
+
+  Verification At(std::chrono::seconds time) const {
+    return {chain_.store(), chain_.checked(), TestTime(time)};
+  }
+
+  result_t Parse(const std::string& answer, std::chrono::seconds time = 0s) {
+    const result_t result =
+        ParseOCSPResponse(tracer(), *Memo::Get(), BytesOf(answer), id_.get(), At(time), &answer_);
+    EXPECT_EQ(ERR_peek_error(), 0u) << "would fail the thread's next TLS operation";
+    return Failed(result) ? result : static_cast<result_t>(answer_.status);
+  }
+
+  result_t Verify(const std::string& list, const Verification& verification) {
+    const auto crl =
+        Crl::Read(tracer(), Memo::Get()->bio_method, MakeObject<MemoryIO>(list).get(), "");
+    if (!crl) return eInvalidResult;
+    return Guarded([&] {
+      return static_cast<result_t>(VerifyCrl(tracer(), chain_.certificate(2), *crl, verification));
+    });
+  }
+
+  CertRevokeHelpers helpers() const { return {locator(), tracer(), cache_.get()}; }
+
+  const TestCertificate root_ = TestCertificate::Root();
+  const TestCertificate issuer_ = root_.IssueCa("Issuer");
+  const TestCertificate leaf_ =
+      issuer_.Issue({.ocsp_urls = {"http://c.test", "http://a.test", "http://b.test"},
+                     .crl_urls = {"http://crl.test/2", "http://crl.test/1"}});
+  CheckedChain chain_{tracer(), TestChain(leaf_).der(), kRevocationFull,
+                      CheckedChain::FirstUrls::kRead};
+  const CertId id_ = MakeCertId(leaf_.x509(), issuer_.x509());
+  const ByteVector key_ = GetCertIdKey(id_.get());
+  OcspAnswer answer_;
+};
+
+TEST_F(RevocationStatus, ReadsUrlsInTheirOrder) {
+  EXPECT_EQ(chain_.ocsp_urls(2), (UrlList{"http://c.test", "http://a.test", "http://b.test"}));
+  EXPECT_EQ(chain_.crl_urls(2), (UrlList{"http://crl.test/2", "http://crl.test/1"}));
+
+  UrlList urls;
+  EXPECT_EQ(GetOcspUrls(root_.x509(), &urls), eNotSupported);
+  EXPECT_EQ(GetCrlUrls(root_.x509(), &urls), eNotSupported);
+  const TestCertificate other =
+      root_.Issue({.extensions = {{"authorityInfoAccess", "caIssuers;URI:http://ca.test"}}});
+  EXPECT_EQ(GetOcspUrls(other.x509(), &urls), eNotFound);
+}
+
+TEST_F(RevocationStatus, MakesTheRequestThatOpensslMakes) {
+  folder_.Write("issuer.pem", issuer_.Pem());
+  folder_.Write("leaf.pem", leaf_.Pem());
+  const std::string command = "cd " + folder_.path().string() +
+                              " && openssl ocsp -issuer issuer.pem -cert leaf.pem -no_nonce"
+                              " -reqout request.der";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  EXPECT_EQ(Der(OCSPRequest(tracer(), id_.get())), BytesOf(folder_.Read("request.der")));
+}
+
+TEST_F(RevocationStatus, JudgesAnOcspAnswerByTheTimeOfTheCheck) {
+  const std::string answer = MakeOcspAnswer(leaf_, {.this_update = 0s, .next_update = 1h});
+  EXPECT_EQ(Parse(answer, -299s), kGood);
+  EXPECT_EQ(Parse(answer, -301s), eOcspResponseIsNotYetValid);
+  EXPECT_EQ(Parse(answer, 1h + 301s), eOcspResponseHasExpired);
+  EXPECT_EQ(Parse(answer, 1h + 299s), kGood);
+  EXPECT_EQ(answer_.valid_till, TestTime(1h));
+
+  EXPECT_EQ(Parse(MakeOcspAnswer(leaf_, {.this_update = 1s, .next_update = 0s})),
+            eOcspResponseIsNotYetValid);
+  EXPECT_EQ(Parse(MakeOcspAnswer(leaf_, {.next_update = {}}), 5h), kGood);
+  EXPECT_EQ(answer_.valid_till, TestTime(29h));
+  EXPECT_EQ(Parse(MakeOcspAnswer(leaf_, {.status = OcspOptions::kRevoked}), 100h), kRevoked);
+  EXPECT_EQ(answer_.valid_till, TestTime(-1h));
+}
+
+TEST_F(RevocationStatus, BelievesOnlyTheIssuerAndItsResponder) {
+  const CertificateOptions responder{.common_name = "Responder",
+                                     .extended_key_usage = "OCSPSigning"};
+  std::string tampered = MakeOcspAnswer(leaf_);
+  tampered.back() ^= 1;
+  const struct {
+    const char* name;
+    std::string answer;
+    result_t expected;
+  } kCases[] = {
+      {"issuer", MakeOcspAnswer(leaf_, {.status = OcspOptions::kUnknown}), kUnknown},
+      {"responder", MakeOcspAnswer(leaf_, {.signer = issuer_.Issue(responder)}), kGood},
+      {"the leaf itself", MakeOcspAnswer(leaf_, {.signer = leaf_}), eUntrustedOscpSignature},
+      {"the root", MakeOcspAnswer(leaf_, {.signer = root_}), eUntrustedOscpSignature},
+      {"the root's responder", MakeOcspAnswer(leaf_, {.signer = root_.Issue(responder)}),
+       eUntrustedOscpSignature},
+      {"a namesake", MakeOcspAnswer(leaf_, {.signer = TestCertificate::Root("Issuer")}),
+       eUntrustedOscpSignature},
+      {"tampered", tampered, eUntrustedOscpSignature},
+      {"about another", MakeOcspAnswer(issuer_.Issue()), eNotFound},
+      {"try later", "\x30\x03\x0a\x01\x03", kCheckFailed},
+      {"rubbish", "rubbish", kCheckFailed},
+  };
+  for (const auto& [name, answer, expected] : kCases) {
+    EXPECT_EQ(Parse(answer), expected) << name;
+    EXPECT_EQ(Parse(answer), expected) << name << ", again";
+  }
+}
+
+TEST_F(RevocationStatus, RemembersAVerificationOnlyForItsChain) {
+  const std::string answer = MakeOcspAnswer(leaf_);
+  ASSERT_EQ(Parse(answer), kGood);
+  const auto verify_with = [&](DerChain certificates) {
+    CheckedChain chain(tracer(), certificates, kRevocationNone, CheckedChain::FirstUrls::kRead);
+    chain.MarkChecked(0);
+    return ParseOCSPResponse(tracer(), *Memo::Get(), BytesOf(answer), id_.get(),
+                             {chain.store(), chain.checked(), TestTime()}, &answer_);
+  };
+  EXPECT_EQ(verify_with(TestChain(TestCertificate::Root("Issuer").Issue()).der()),
+            eUntrustedOscpSignature);
+
+  const TestChain whole(leaf_);
+  EXPECT_EQ(verify_with({whole.der().begin() + 1, whole.der().end()}), sOk) << "without the root";
+}
+
+TEST_F(RevocationStatus, TakesOnlyTheIssuersCurrentAndCompleteCrl) {
+  const struct {
+    const char* name;
+    std::string list;
+    result_t expected;
+  } kCases[] = {
+      {"clean", MakeCrl(issuer_, {.further_entries = 20}), kGood},
+      {"listed", MakeCrl(issuer_, {.revoked = {leaf_}, .further_entries = 20}), kRevoked},
+      {"ends now", MakeCrl(issuer_, {.next_update = 0s}), kGood},
+      {"never ends", MakeCrl(issuer_, {.next_update = {}}), kGood},
+      {"has ended", MakeCrl(issuer_, {.next_update = -1s}), eCrlHasExpired},
+      {"to come", MakeCrl(issuer_, {.this_update = 1s}), eCrlIsNotYetValid},
+      {"forged", MakeCrl(issuer_, {.signer = leaf_}), eUntrustedCrlSignature},
+      {"the root's", MakeCrl(root_), kCheckFailed},
+      {"the leaf's", MakeCrl(leaf_), kCheckFailed},
+      {"its shard", MakeCrl(issuer_, {.scope = "fullname:URI:http://crl.test/1"}), kGood},
+      {"another shard", MakeCrl(issuer_, {.scope = "fullname:URI:http://crl.test/3"}),
+       kCheckFailed},
+      {"of users", MakeCrl(issuer_, {.scope = "onlyuser:TRUE"}), kGood},
+      {"of authorities", MakeCrl(issuer_, {.scope = "onlyCA:TRUE"}), kCheckFailed},
+      {"of one reason", MakeCrl(issuer_, {.scope = "onlysomereasons:superseded"}), kCheckFailed},
+      {"delta", MakeCrl(issuer_, {.delta = true}), kCheckFailed},
+      {"listed in a delta", MakeCrl(issuer_, {.revoked = {leaf_}, .delta = true}), kRevoked},
+      {"rubbish", "rubbish", eInvalidResult},
+  };
+  for (const auto& [name, list, expected] : kCases) {
+    EXPECT_EQ(Verify(list, At(0s)), expected) << name;
+    EXPECT_EQ(Verify(list, {chain_.store(), nullptr, TestTime()}), expected)
+        << name << ", by store";
+  }
+}
+
+TEST_F(RevocationStatus, UsesACachedAnswerWhileItIsValidAndGenuine) {
+  StatusInfo info;
+  const auto store = [&](const std::string& answer, std::chrono::seconds valid_till) {
+    cache_->StoreCertificateStatus(key_, BytesOf(answer), TestTime(valid_till), TestTime(), "", 9);
+  };
+  const auto find = [&](std::chrono::seconds time) {
+    return helpers().TryToFindCertificateInCache(id_.get(), key_, At(time), &info).has_value();
+  };
+  store(MakeOcspAnswer(leaf_), 1h);
+  EXPECT_TRUE(find(1h));
+  EXPECT_FALSE(find(1h + 1s));
+  store(MakeOcspAnswer(leaf_), 100h);
+  ASSERT_EQ(helpers().UpdateOSCPStartTime(key_, TestTime(1min), std::nullopt), sOk);
+  EXPECT_TRUE(find(0s));
+  EXPECT_EQ(info.validTill, TestTime(24h));
+  EXPECT_EQ(info.creationTime, TestTime(1min));
+  EXPECT_EQ(info.maxAge, 9u);
+
+  store(MakeOcspAnswer(leaf_, {.signer = leaf_}), 1h);
+  EXPECT_FALSE(find(0s));
+  EXPECT_EQ(helpers().UpdateOSCPStartTime(key_, TestTime(), 0u), eNotFound) << "it was deleted";
+}
+
+TEST_F(RevocationStatus, WritesTheSameStapleOnce) {
+  const auto staple = [&](const std::string& answer) {
+    helpers().CheckOcspStapplingStatus(BytesOf(answer), chain_.certificates(), chain_.store(),
+                                       TestTime());
+    return std::exchange(storage_->writes, 0);
+  };
+  const std::string good = MakeOcspAnswer(leaf_);
+  EXPECT_EQ(staple(MakeOcspAnswer(leaf_, {.status = OcspOptions::kUnknown})), 0);
+  EXPECT_GT(staple(good), 0);
+  EXPECT_EQ(staple(good), 0);
+  EXPECT_GT(staple(MakeOcspAnswer(leaf_, {.status = OcspOptions::kRevoked})), 0);
+}
+
+TEST_F(RevocationStatus, BoundsWhatIsDownloaded) {
+  const auto takes = [](StatusQuery& query, std::int64_t size) {
+    const ObjectPtr<IIO> answer = query.PrepareDownload().answer;
+    std::uint32_t written = 0;
+    EXPECT_EQ(answer->Seek(kSeekBegin, size - 1, nullptr), sOk);
+    return Succeeded(answer->Write("x", 1, &written));
+  };
+  const auto ocsp = MakeOcspQuery(helpers(), "http://a.test", leaf_.x509(), issuer_.x509(), At(0s));
+  EXPECT_TRUE(takes(*ocsp, 1 << 20));
+  EXPECT_FALSE(takes(*ocsp, (1 << 20) + 1));
+  const auto crl = MakeCrlQuery(helpers(), "http://a.test", leaf_.x509(), At(0s));
+  EXPECT_TRUE(takes(*crl, 256 << 20));
+  EXPECT_FALSE(takes(*crl, (256 << 20) + 1));
+}
+
+TEST_F(RevocationStatus, DownloadsByHttpOnly) {
+  for (const char* url : {"file:///dev/zero", "ldap://ca.test/cn=a", "ca.test/a.crl", "http",
+                          "http://host:[/run/socket]/a.crl"}) {
+    const auto query = MakeCrlQuery(helpers(), url, leaf_.x509(), At(0s));
+    EXPECT_EQ(Guarded([&] { query->AnswerWithoutDownload(); }), eUnsupportedProtocol) << url;
+  }
+}
+
+TEST(RevocationFreshness, ReadsTheMaximumAge) {
+  const struct {
+    const char* value;
+    std::uint32_t curl, asio;  // 7: unchanged
+  } kCases[] = {{"no-cache", 7, 7},
+                {"public", 7, 7},
+                {"max-age=", 7, 7},
+                {"max-age=600", 600, 600},
+                {"public, s-maxage=100, max-age=600", 600, 600},
+                {"max-age= 600, public", 600, 7},
+                {"max-age=soon", 0, 7},
+                {"max-age=4294967296", UINT32_MAX, 7}};
+  for (const auto& [value, curl, asio] : kCases) {
+    for (const HeaderDialect dialect : {HeaderDialect::kCurl, HeaderDialect::kAsio}) {
+      Freshness freshness{.etag = {}, .max_age = 7};
+      ParseCacheHeader(nullptr, dialect, "cache-CONTROL", value, TestTime(), freshness);
+      EXPECT_EQ(freshness.max_age, dialect == HeaderDialect::kCurl ? curl : asio) << value;
+    }
+  }
+}
+
+TEST(RevocationFreshness, RefreshesAfterHalfOfTheLifeOrTheMaximumAge) {
+  const auto due = [](std::chrono::seconds time, std::uint32_t max_age) {
+    return IsItPossibleToUpdateRevokationInfo(nullptr, TestTime(time),
+                                              {TestTime(24h), TestTime(), {}, max_age});
+  };
+  EXPECT_FALSE(due(12h, 0));
+  EXPECT_TRUE(due(12h + 1s, 0));
+  EXPECT_FALSE(due(1h, 3600));
+  EXPECT_TRUE(due(1h + 1s, 3600));
+  EXPECT_TRUE(due(12h + 1s, UINT32_MAX));
+}
+
+TEST(RevocationFreshness, CountsOnlyRequestsThatHadAChance) {
+  struct NoNetwork : Implements<INetworkStatus> {
+    result_t GetNetworkStatus(NetworkStatus* status) override { return *status = {}, sOk; }
+  };
+  const TestServices services;
+  IServiceLocator* const locator = services.locator.get();
+  EXPECT_FALSE(IsNeedToUpdateLastAccessTime(locator, nullptr, eCancelled));
+  EXPECT_TRUE(IsNeedToUpdateLastAccessTime(locator, nullptr, eCouldntConnect));
+  services.locator->Set(ObjectPtr<INetworkStatus>(MakeObject<NoNetwork>()));
+  EXPECT_FALSE(IsNeedToUpdateLastAccessTime(locator, nullptr, eCouldntConnect));
+  EXPECT_TRUE(IsNeedToUpdateLastAccessTime(locator, nullptr, sOk));
+}
+
+}  // namespace
+}  // namespace network_services::certificate_revocation_checker
