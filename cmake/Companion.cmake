@@ -4,8 +4,8 @@
 #   oxu_companion(dblite LIBRARIES sqlite3)      makes dblite.so
 function(oxu_companion name)
   cmake_parse_arguments(COMPANION "" "" "LIBRARIES" ${ARGN})
-  file(CONFIGURE OUTPUT ${name}.c CONTENT "")
-  add_library(${name} MODULE ${CMAKE_CURRENT_BINARY_DIR}/${name}.c)
+  file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
+  add_library(${name} MODULE ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
   target_link_options(${name} PRIVATE LINKER:--no-as-needed)
   target_link_libraries(${name} PRIVATE ${COMPANION_LIBRARIES})
   set_target_properties(${name} PROPERTIES

@@ -42,6 +42,8 @@ class DefaultServices : public Implements<IServiceLocator> {
 
  private:
   struct Slot {
+    explicit Slot(const DefaultService& service) : service(service) {}
+
     const DefaultService& service;
     std::recursive_mutex mutex = {};  // held while it is made
     bool making = false;
