@@ -25,6 +25,8 @@ namespace network_services::certificate_revocation_checker {
 // them.
 inline constexpr oxu::FactoryClass CLSID_CertRevokeFacade{0x9980C789};
 inline constexpr oxu::FactoryClass CLSID_AsyncCertRevokeFacade{0x75E7EF2F};
+// Either of them, as suits the IHttpClientFactory of the locator, which it needs.
+inline constexpr oxu::FactoryClass CLSID_CertRevokeFacadeSelector{0x9B0A591C};
 
 using Der = oxu::range_t<const std::uint8_t*>;
 using DerChain = oxu::range_t<const Der*>;
