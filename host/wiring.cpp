@@ -4,6 +4,8 @@
 #include <oxu/host/persistent_storage.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/memory/memory_cache.h>
+#include <oxu/network_services/revocation/revocation.h>
+#include <oxu/network_services/revocation/revocation_cache.h>
 #include <oxu/network_services/tls/tls_services.h>
 #include <oxu/runtime/crypto.h>
 #include <oxu/serialization/json_storage.h>
@@ -13,6 +15,8 @@
 
 namespace oxu::host {
 namespace {
+
+namespace revocation = network_services::certificate_revocation_checker;
 
 // A service that is ready as its class makes it.
 template <auto kClass>
@@ -49,6 +53,12 @@ constexpr DefaultService kServices[] = {
      Plain<data_storage::CLSID_KeyValueStorageFactory>},
     {{::crypto::zev::IZevService::Id}, SystemTrust},
     {{network_services::ISslSessionCache::Id}, Plain<network_services::CLSID_SslSessionCache>},
+    {{revocation::ICertRevokeCache::Id}, Plain<revocation::CLSID_CertRevokeCacheInKeyValueStorage>},
+    {{revocation::ICertificatesRevocationChecker::Id,
+      revocation::ICertificatesRevocationChecker2::Id},
+     Plain<revocation::CLSID_CertRevokeFacade>},
+    {{revocation::kAsyncCertificatesRevocationCheckerId},
+     Plain<revocation::CLSID_AsyncCertRevokeFacade>},
     {{IPersistentStorage::Id}, PersistentXmlFile},
     {{IScheduler::Id}, Plain<CLSID_Scheduler>},
     {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},
