@@ -21,9 +21,9 @@
 namespace oxu {
 
 template <class Function>
-class Task : public Implements<IRunnable> {
+class FunctionTask : public Implements<IRunnable> {
  public:
-  explicit Task(Function function) : function_(std::move(function)) {}
+  explicit FunctionTask(Function function) : function_(std::move(function)) {}
   result_t Run(void* context) override {
     if constexpr (std::is_invocable_v<Function&, void*>) {
       function_(context);
@@ -39,7 +39,7 @@ class Task : public Implements<IRunnable> {
 
 template <class Function>
 ObjectPtr<IRunnable> MakeTask(Function function) {
-  return MakeObject<Task<Function>>(std::move(function));
+  return MakeObject<FunctionTask<Function>>(std::move(function));
 }
 
 // Tasks that run until the gate opens, which it does when it dies.
