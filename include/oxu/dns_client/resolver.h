@@ -116,7 +116,7 @@ struct DohVerification {
   std::uint32_t requestType;  // the HTTP client's RequestType
 };
 
-struct IDohCertificateHandler : oxu::IObject {
+struct IDohCertificateHandler : oxu::Interface<oxu::IObject::Id> {
   // On the client's thread, with the server's own certificate first. Only sOk accepts the chain.
   // Nothing else checks it, nor the host's name.
   virtual oxu::result_t VerifyCertificates(const DohVerification& request,
@@ -148,7 +148,7 @@ struct DnsSocketInfo {
   std::uint8_t remoteEndpoint[28] = {};  // a socket address
 };
 
-struct IDnsSocketCallback : oxu::IObject {
+struct IDnsSocketCallback : oxu::Interface<oxu::IObject::Id> {
   // For each UDP socket, before anything is sent. A failure is the result of the whole resolve.
   virtual oxu::result_t OnSocketCreated(const DnsSocketInfo* socket) = 0;
 };

@@ -1,0 +1,31 @@
+// The verdict on the certificates of a DoH server: its caller's, or else that of the system's
+// store.
+#pragma once
+
+#include <oxu/dns_client/resolver.h>
+#include <oxu/network_services/http/http_client.h>
+#include <oxu/runtime/tracer.h>
+
+namespace dns_client {
+
+class DohCertificateCheck {
+ public:
+  using Request = network_services::http_client::CertificateRequestView;
+  using Chain = oxu::range_t<const network_services::http_client::CertificateView*>;
+
+  // The handler may be null.
+  DohCertificateCheck(oxu::ITracer* tracer, IDohCertificateHandler* handler)
+      : tracer_(tracer), handler_(handler) {}
+
+  // Whatever goes wrong refuses the chain.
+  bool operator()(const Request& request, Chain chain) const;
+
+ private:
+  bool AskHandler(const Request& request, Chain chain) const;
+  bool AskSystemStore(const Request& request, Chain chain) const;
+
+  oxu::ObjectPtr<oxu::ITracer> tracer_;
+  oxu::ObjectPtr<IDohCertificateHandler> handler_;
+};
+
+}  // namespace dns_client

@@ -1,0 +1,57 @@
+// A DNS client that costs no thread and asks for no service until a name is resolved.
+#pragma once
+
+#include "dns_client/service/pplx_dns_client.h"
+
+namespace dns_client {
+
+class HostResolver : public oxu::ObjectBase, public DnsClientInterfaces {
+ public:
+  explicit HostResolver(oxu::IServiceLocator* locator) : ObjectBase(locator) {}
+
+  oxu::Task<DnsResolveResult> ResolveAsync(oxu::string_view_t host, std::uint32_t cache_mode,
+                                           const oxu::CancellationToken& token,
+                                           TimeLimit timeout) override;
+  oxu::Task<DnsResolveResult> ResolveAsync(oxu::string_view_t host,
+                                           const oxu::CancellationToken& token,
+                                           TimeLimit timeout) override;
+
+  oxu::result_t ResolveHost(oxu::string_view_t host,
+                            oxu::vector_t<oxu::string_t>* addresses) override;
+  oxu::result_t ResolveHostWithTimeout(oxu::string_view_t host,
+                                       oxu::vector_t<oxu::string_t>* addresses,
+                                       std::uint32_t timeout_ms) override;
+  oxu::result_t ResolveHostAddressTtlWithTimeout(oxu::string_view_t host, std::uint32_t timeout_ms,
+                                                 oxu::vector_t<oxu::string_t>* addresses,
+                                                 std::uint32_t* ttl) override;
+  oxu::result_t ResolveHostOnDnsServersWithTimeout(oxu::string_view_t host,
+                                                   oxu::range_t<const oxu::ip_t*> servers,
+                                                   oxu::vector_t<oxu::ip_t>* addresses,
+                                                   std::uint32_t timeout_ms) override;
+  oxu::result_t RefreshDnsServersList() override;
+  oxu::result_t ResolveHostOnDnsServersWithTimeout(oxu::string_view_t host,
+                                                   const DnsServers& servers,
+                                                   oxu::vector_t<oxu::ip_t>* addresses,
+                                                   std::uint32_t timeout_ms) override;
+
+  oxu::result_t SetSettings(const ConstructParameters& settings) override;
+  oxu::result_t GetSettings(ConstructParameters* settings) override;
+
+  oxu::result_t CreateSyncDohResolver(const oxu::vector_t<DohServerEntry>& servers,
+                                      ISyncDohResolver** resolver) override;
+
+ private:
+  // Raises what keeps it from being made; the next call tries again.
+  PplxDnsClient& GetClient();
+
+  template <class Call>
+  oxu::result_t Forward(Call call);
+  template <class... Arguments>
+  oxu::Task<DnsResolveResult> ForwardAsync(const Arguments&... arguments);
+
+  std::mutex mutex_;
+  std::optional<ConstructParameters> settings_;  // those that were set before there was a client
+  oxu::ObjectPtr<PplxDnsClient> client_;
+};
+
+}  // namespace dns_client

@@ -1,0 +1,77 @@
+// Resolving with queries of our own: every server is asked for both address families at once, over
+// UDP. Nothing is sent twice, so a lost datagram costs the time limit.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include <oxu/dns_client/resolver.h>
+
+#include "dns_client/cache/async_dns_client_cache.h"
+#include "oxu/runtime/sync/cancellation.h"
+#include "oxu/threading/io_context/io_context_provider.h"
+#include "oxu/threading/io_context/step.h"
+
+namespace dns_client {
+
+inline constexpr std::uint16_t kDnsPort = 53;
+
+using DnsServers = oxu::vector_t<oxu::ip_endpoint_t>;
+
+DnsServers ToDnsServerEndpoints(oxu::range_t<const oxu::ip_t*> addresses);
+DnsServers ToDnsServerEndpoints(const oxu::vector_t<DnsServerAddress>& servers);
+
+enum class DnsResolveStrategy {
+  WaitFirstIp4AndIp6,  // the first answer of a family, even an empty one, ends its other queries
+  WaitAll,
+};
+
+struct SingleResolveResult {
+  DnsResolveResult result;
+  oxu::ip_endpoint_t server;
+};
+using SingleResolveResults = std::vector<SingleResolveResult>;
+
+// Each address once, in the order of the results, with their smallest time to live.
+DnsResolveResult MergeResolveResults(const SingleResolveResults& results);
+
+// The result for a host that is the text of an address other than 0.0.0.0 and ::.
+std::optional<DnsResolveResult> ResolveNumericHost(oxu::string_view_t host);
+
+class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImpl> {
+ public:
+  // The cache may be null.
+  AsyncDnsClientImpl(oxu::ITracer* tracer, std::shared_ptr<oxu::IIoContextProvider> io,
+                     oxu::ObjectPtr<IAsyncDnsClientCache> cache);
+  ~AsyncDnsClientImpl();
+
+  // Before the first resolve.
+  void SetSocketCallback(IDnsSocketCallback* callback);
+
+  // From any thread: the cached result, or else the merged first answers, which are then cached.
+  // Fails with eNotFound when they have no address.
+  oxu::Task<DnsResolveResult> ResolveAsync(const oxu::string_t& host, DnsServers servers,
+                                           std::uint32_t cache_mode, oxu::CancellationToken token,
+                                           TimeLimit timeout);
+
+  // On the I/O thread, past the cache: the answers that came before the end, those for IPv4 first.
+  // Without any it raises eNotFound, or eCancelled after the token has stopped.
+  oxu::Step<SingleResolveResults> AsyncResolve(const oxu::string_t& host, const DnsServers& servers,
+                                               oxu::CancellationToken token,
+                                               DnsResolveStrategy strategy, TimeLimit timeout);
+
+ private:
+  oxu::Step<DnsResolveResult> ResolveAndCache(const oxu::string_t& host, const DnsServers& servers,
+                                              oxu::CancellationToken token, TimeLimit timeout);
+  oxu::Step<SingleResolveResults> AskServers(const oxu::string_t& host, const DnsServers& servers,
+                                             oxu::CancellationToken token,
+                                             DnsResolveStrategy strategy);
+
+  const oxu::ObjectPtr<oxu::ITracer> tracer_;
+  const std::shared_ptr<oxu::IIoContextProvider> io_;
+  const oxu::ObjectPtr<IAsyncDnsClientCache> cache_;
+  oxu::ObjectPtr<IDnsSocketCallback> socket_callback_;
+};
+
+}  // namespace dns_client

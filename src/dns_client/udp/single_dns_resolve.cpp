@@ -1,0 +1,87 @@
+#include "dns_client/udp/single_dns_resolve.h"
+
+#include "dns_client/system/address_list.h"
+#include "oxu/runtime/trace/trace_stream.h"
+#include "platform/memory/random.h"
+
+namespace dns_client {
+
+using namespace oxu;
+
+Question::Question(ITracer* tracer, string_view_t name, QueryType asked) : host(name), type(asked) {
+  platform::RandomBytes(&id, sizeof id);
+  if (WriteDnsQuery(query, type, id, host)) return;
+  Trace(tracer, kTraceError) << "Failed to fill " << (type == QueryType::kIpv4 ? "ipv4 " : "")
+                             << "DNS query for \"" << host << "\"";
+  ThrowCheckResultFailed(eInvalidArgument);
+}
+
+SingleDnsResolve::SingleDnsResolve(ITracer* tracer, IIoContextProvider& io,
+                                   std::shared_ptr<const Question> question,
+                                   const ip_endpoint_t& server, CancellationToken token,
+                                   IDnsSocketCallback* callback)
+    : tracer_(tracer),
+      question_(std::move(question)),
+      server_(server),
+      socket_(io, std::move(token)) {
+  Trace(tracer_, kTraceDebug) << "SingleDnsResolve " << this;
+  if (!callback) return;
+  const DnsSocketInfo info{.socket = socket_.native_handle()};
+  if (const result_t verdict = callback->OnSocketCreated(&info); Failed(verdict)) {
+    ThrowCheckResultFailed(verdict);
+  }
+  Trace(tracer_, kTraceDebug) << "SingleDnsResolve " << this << " socket callback was called";
+}
+
+SingleDnsResolve::~SingleDnsResolve() {
+  Trace(tracer_, kTraceDebug) << "~SingleDnsResolve " << this;
+}
+
+Step<SingleResolveResult> SingleDnsResolve::Run() {
+  const Question& question = *question_;
+  try {
+    Trace(tracer_, kTraceDebug) << "AsyncWriteTo " << question.query.size << " to " << server_
+                                << " for '" << question.host << "' query " << question.family();
+    co_await socket_.AsyncWriteTo(server_, question.query.message());
+    const DnsMessage answer = co_await ReadAnswer();
+    co_return Parse(answer);
+  } catch (...) {
+    Trace(tracer_, kTraceWarning) << "AsyncRead: Single resolve task " << this << " for '"
+                                  << question.host << "' of type " << question.family()
+                                  << " failed  for server " << server_;
+    throw;
+  }
+}
+
+Step<DnsMessage> SingleDnsResolve::ReadAnswer() {
+  for (int read = 0; read < 2; ++read) {
+    Trace(tracer_, kTraceDebug) << "Going to async read " << (read > 0 ? "again " : "")
+                                << received_.size();
+    const UdpSocket::Datagram datagram = co_await socket_.AsyncRead(received_);
+    if (IsExpectedAnswer(datagram)) co_return datagram.bytes;
+    Trace(tracer_, kTraceError) << "AsyncRead: packet query id does not match original query id "
+                                << question_->id;
+  }
+  ThrowCheckResultFailed(eInvalidResult);
+}
+
+// The sender comes first: a stranger's datagram must not end the query by being too short.
+bool SingleDnsResolve::IsExpectedAnswer(const UdpSocket::Datagram& datagram) const {
+  return datagram.sender == server_ && PeekDnsQueryId(datagram.bytes) == question_->id;
+}
+
+SingleResolveResult SingleDnsResolve::Parse(DnsMessage message) const {
+  const Question& question = *question_;
+  std::optional<DnsAnswer> answer = ParseDnsAnswer(message);
+  if (!answer) {
+    Trace(tracer_, kTraceError) << "AsyncRead: Dns answer parse error for " << question.host
+                                << " from " << server_ << " query " << question.family();
+    ThrowCheckResultFailed(eInvalidResult);
+  }
+  Trace(tracer_, kTraceDebug) << "AsyncRead: received addresses: ["
+                              << AddressList(answer->addresses) << "] from " << server_ << " for '"
+                              << question.host << "' query " << question.family();
+  return {{std::move(answer->addresses), answer->ttl}, server_};
+}
+
+}  // namespace dns_client

@@ -1,0 +1,29 @@
+#include "platform/resolver/name_servers.h"
+
+#include <arpa/inet.h>
+
+#include <sstream>
+#include <string>
+
+#include "platform/files/whole_file.h"
+
+namespace oxu::platform {
+
+Error ReadNameServers(std::u16string_view path, std::vector<std::uint32_t>* addresses) {
+  std::string content;
+  if (const Error error = ReadWholeFile(path, &content); error != kNoError) return error;
+
+  addresses->clear();
+  std::istringstream lines(content);
+  for (std::string line; std::getline(lines, line);) {
+    std::string keyword, value;
+    std::istringstream(line.substr(0, line.find_first_of("#;"))) >> keyword >> value;
+    in_addr address;
+    if (keyword == "nameserver" && inet_pton(AF_INET, value.c_str(), &address) == 1) {
+      addresses->push_back(address.s_addr);
+    }
+  }
+  return kNoError;
+}
+
+}  // namespace oxu::platform

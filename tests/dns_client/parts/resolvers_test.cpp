@@ -1,0 +1,229 @@
+// The two resolvers that the client is made of: our own over UDP, and the system's.
+#include <arpa/inet.h>
+#include <netdb.h>
+
+#include <latch>
+
+#include <gmock/gmock.h>
+
+#include "dns_client/system/lookup_threads.h"
+#include "dns_client/system/system_dns_resolver.h"
+#include "dns_client/udp/async_dns_client_impl.h"
+#include "network_services/socket/boost_error.h"
+#include "oxu/runtime/object/object.h"
+#include "oxu/runtime/time/clock.h"
+#include "oxu/threading/io_context/io_context_thread_pool.h"
+#include "support/dns/resolve_outcome.h"
+#include "support/dns/scripted_dns_server.h"
+#include "support/test_services.h"
+#include "support/wait_for.h"
+
+namespace dns_client {
+namespace {
+
+using namespace oxu;
+using Datagrams = std::vector<ScriptedDnsServer::Datagram>;
+
+class ResolverTest : public testing::Test {
+ protected:
+  const TestServices services_;
+  const std::shared_ptr<IIoContextProvider> io_ =
+      CreateIoContextThreadPool(services_.locator.get(), u"dns");
+  const CancellationSource stop_;
+};
+
+class UdpClientTest : public ResolverTest {
+ protected:
+  Task<DnsResolveResult> Resolve(const char* host, DnsServers servers, TimeLimit timeout = {},
+                                 std::uint32_t cache_mode = kUseCache) {
+    return client_->ResolveAsync(host, std::move(servers), cache_mode, stop_.GetToken(), timeout);
+  }
+
+  const std::shared_ptr<AsyncDnsClientImpl> client_ = std::make_shared<AsyncDnsClientImpl>(
+      services_.tracer.get(), io_, CreateAsyncDnsClientCache(nullptr, services_.tracer.get()));
+};
+
+TEST_F(UdpClientTest, MergesBothFamiliesAndCachesThem) {
+  const ScriptedDnsServer server([](const ReceivedQuery& query) {
+    const std::uint32_t ttl = query.ipv6 ? 60 : 300;
+    return Datagrams{{query.Answer({"2001:db8::1", "192.0.2.2", "192.0.2.1", "192.0.2.2"}, ttl)}};
+  });
+  const Task<DnsResolveResult> first = Resolve("a.test", {server.endpoint()});
+  EXPECT_EQ(Outcome(first), "192.0.2.2 192.0.2.1 2001:db8::1");
+  EXPECT_EQ(GetResult(first).ttl, 60u);
+
+  EXPECT_EQ(Outcome(Resolve("a.test", {server.endpoint()})), Outcome(first));
+  EXPECT_EQ(server.queries(), 2u);
+  EXPECT_EQ(Outcome(Resolve("a.test", {server.endpoint()}, {}, kSkipCacheLookup)), Outcome(first));
+  EXPECT_EQ(server.queries(), 4u);
+}
+
+TEST_F(UdpClientTest, NeedsNoServerForSomeHosts) {
+  EXPECT_EQ(GetResult(Resolve("10.0.0.1", {})).ttl, 4294967295u);
+  EXPECT_EQ(Outcome(Resolve("::1", {})), "::1");
+  EXPECT_EQ(Outcome(Resolve("0.0.0.0", {})), "Not found");
+  EXPECT_EQ(Outcome(Resolve("a.test", {})), "Not found");
+  const ScriptedDnsServer silent;
+  EXPECT_EQ(Outcome(Resolve("a..test", {silent.endpoint()})), "Invalid argument");
+  stop_.RequestStop();
+  EXPECT_EQ(Outcome(Resolve("10.0.0.1", {})), "Operation cancelled");
+}
+
+// None of these has a time limit, so none may wait.
+TEST_F(UdpClientTest, BearsOneDatagramThatIsNotTheAnswer) {
+  const struct {
+    const char* host;
+    Datagrams (*before)(const ReceivedQuery&);
+    const char* outcome;
+  } cases[] = {
+      {"wrong-id",
+       [](const ReceivedQuery& query) {
+         std::string forged = query.Answer({"203.0.113.1"});
+         forged[0] ^= 1;
+         return Datagrams{{forged}};
+       },
+       "192.0.2.1"},
+      {"stranger",
+       [](const ReceivedQuery& query) {
+         return Datagrams{{query.Answer({"203.0.113.1"}), true}};
+       },
+       "192.0.2.1"},
+      {"short-stranger",
+       [](const ReceivedQuery&) {
+         return Datagrams{{"x", true}};
+       },
+       "192.0.2.1"},
+      {"two-failures",
+       [](const ReceivedQuery& query) { return Datagrams(2, {query.Answer({}, 0, 2)}); },
+       "Not found"},
+      {"short", [](const ReceivedQuery&) { return Datagrams{{"x"}}; }, "Not found"},
+      {"cut",
+       [](const ReceivedQuery& query) { return Datagrams{{query.Answer({}).substr(0, 14)}}; },
+       "Not found"},
+      {"unknown", [](const ReceivedQuery& query) { return Datagrams{{query.Answer({}, 0, 3)}}; },
+       "Not found"},
+  };
+  for (const auto& test : cases) {
+    const ScriptedDnsServer server([&](const ReceivedQuery& query) {
+      Datagrams datagrams = test.before(query);
+      datagrams.push_back({query.Answer({"192.0.2.1"})});
+      return datagrams;
+    });
+    EXPECT_EQ(Outcome(Resolve(test.host, {server.endpoint()})), test.outcome) << test.host;
+  }
+}
+
+TEST_F(UdpClientTest, HearsAGoodServerBesideSilentAndDeadOnes) {
+  const ScriptedDnsServer silent, good(AnswerWith({"192.0.2.1"}));
+  const ip_endpoint_t closed = ScriptedDnsServer().endpoint();
+  const ip_endpoint_t ipv6 = ParseIpEndpointOrThrow("[::1]:53");
+  EXPECT_EQ(Outcome(Resolve("a.test", {closed, ipv6})), "Not found");
+  EXPECT_EQ(Outcome(Resolve("a.test", {silent.endpoint(), closed, ipv6, good.endpoint()})),
+            "192.0.2.1");
+}
+
+TEST_F(UdpClientTest, EndsAtItsLimitWithWhatHasCome) {
+  const ScriptedDnsServer silent, half([](const ReceivedQuery&query) {
+    return query.ipv6 ? Datagrams() : Datagrams{{query.Answer({"192.0.2.1"})}};
+  });
+  const Stopwatch watch;
+  const Task<DnsResolveResult> nothing = Resolve("a.test", {silent.endpoint()}, 500);
+  EXPECT_EQ(Outcome(Resolve("b.test", {half.endpoint()}, 500)), "192.0.2.1");
+  EXPECT_EQ(Outcome(nothing), "Not found");
+  EXPECT_GE(watch.ElapsedMilliseconds(), 500u);
+}
+
+TEST_F(UdpClientTest, EndsWithItsToken) {
+  const ScriptedDnsServer silent;
+  const Task<DnsResolveResult> resolve = Resolve("a.test", {silent.endpoint()});
+  WaitFor([&] { return silent.queries() == 2; });
+  stop_.RequestStop();
+  EXPECT_EQ(Outcome(resolve), "Operation cancelled");
+}
+
+TEST_F(UdpClientTest, WaitsForAllServersWhenAskedTo) {
+  const ScriptedDnsServer first(AnswerWith({"1.1.1.1", "::1"}, 300));
+  const ScriptedDnsServer second(AnswerWith({"1.1.1.1", "2.2.2.2"}, 60));
+  const string_t host = "a.test";
+  const DnsServers servers = {first.endpoint(), second.endpoint()};
+  const SingleResolveResults answers = GetResult(RunOn(*io_, [&] {
+    return client_->AsyncResolve(host, servers, {}, DnsResolveStrategy::WaitAll, {});
+  }));
+  EXPECT_EQ(answers.size(), 4u);
+  const DnsResolveResult merged = MergeResolveResults(answers);
+  EXPECT_EQ(Join(ToString(merged.addresses)), "1.1.1.1 2.2.2.2 ::1");
+  EXPECT_EQ(merged.ttl, 60u);
+}
+
+TEST_F(UdpClientTest, SendsNothingWhenTheHostForbidsASocket) {
+  struct SecondIsForbidden : Implements<IDnsSocketCallback> {
+    result_t OnSocketCreated(const DnsSocketInfo* info) override {
+      EXPECT_EQ(fcntl(info->socket, F_GETFD), FD_CLOEXEC);
+      return ++sockets == 2 ? eAccessDenied : sOk;
+    }
+    int sockets = 0;
+  };
+  client_->SetSocketCallback(MakeObject<SecondIsForbidden>().get());
+  const ScriptedDnsServer server(AnswerWith({"192.0.2.1"}));
+  EXPECT_EQ(Outcome(Resolve("a.test", {server.endpoint()})), "Access denied");
+  EXPECT_EQ(Outcome(Resolve("a.test", {server.endpoint()})), "192.0.2.1");
+  EXPECT_EQ(server.queries(), 2u);
+}
+
+class SystemResolverTest : public ResolverTest {
+ protected:
+  Task<DnsResolveResult> Resolve(string_view_t host, TimeLimit timeout = {}) {
+    return ResolveWithSystemResolver(services_.tracer, io_, host, stop_.GetToken(), timeout);
+  }
+};
+
+TEST_F(SystemResolverTest, GivesWhatTheSystemDoesInItsOrder) {
+  addrinfo hints{}, *entries = nullptr;
+  hints.ai_flags = AI_ADDRCONFIG;
+  hints.ai_socktype = SOCK_DGRAM;
+  ASSERT_EQ(getaddrinfo("localhost", nullptr, &hints, &entries), 0);
+  vector_t<string_t> expected;
+  for (const addrinfo* entry = entries; entry; entry = entry->ai_next) {
+    char text[NI_MAXHOST];
+    getnameinfo(entry->ai_addr, entry->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+    expected.push_back(text);
+  }
+  freeaddrinfo(entries);
+
+  std::vector<Task<DnsResolveResult>> resolves;
+  while (resolves.size() < 200) resolves.push_back(Resolve("localhost"));
+  for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), Join(expected));
+  EXPECT_EQ(GetResult(resolves.front()).ttl, 0u);
+  EXPECT_EQ(Outcome(Resolve("::1")), "::1");
+}
+
+// The system refuses these without asking a server.
+TEST_F(SystemResolverTest, FailsWithTheSystemsError) {
+  for (const string_view_t host :
+       {string_view_t("a..b"), string_view_t(""), {"localhost\0x", 11}}) {
+    EXPECT_THROW(GetResult(Resolve(host)), network_services::BoostErrorCodeException);
+  }
+}
+
+TEST_F(SystemResolverTest, ReleasesItsCallerWhileTheSystemIsStuck) {
+  struct Stuck : Lookup {
+    explicit Stuck(std::shared_ptr<std::latch> latch) : release(std::move(latch)) {}
+    bool IsAbandoned() const override { return false; }
+    void Perform() override { release->wait(); }
+    void Deliver() override {}
+    const std::shared_ptr<std::latch> release;
+  };
+  const auto release = std::make_shared<std::latch>(1);
+  for (int count = 0; count < 64; ++count) StartLookup(std::make_unique<Stuck>(release));
+
+  const Task<DnsResolveResult> unlimited = Resolve("localhost");
+  EXPECT_EQ(Outcome(Resolve("localhost", 50)), "Not found");
+  stop_.RequestStop();
+  EXPECT_EQ(Outcome(unlimited), "Operation cancelled");
+  EXPECT_EQ(Outcome(Resolve("127.0.0.1")), "Operation cancelled");
+
+  release->count_down();
+}
+
+}  // namespace
+}  // namespace dns_client
