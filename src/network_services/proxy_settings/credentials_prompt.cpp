@@ -1,0 +1,145 @@
+#include "network_services/proxy_settings/credentials_prompt.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "network_services/proxy_settings/credential_encryption.h"
+#include "oxu/runtime/object/object.h"
+#include "platform/threads/event.h"
+
+namespace network_services {
+
+using namespace oxu;
+
+namespace {
+
+// Stands between the host's prompt and the caller's callbacks, and lets one end through.
+class PromptOperation : public Implements<ITaskHandle, IAsyncPromptCallbacks> {
+ public:
+  PromptOperation(ITracer* tracer, IMemoryCryptor* cryptor, IAsyncPromptCallbacks* callbacks)
+      : tracer_(tracer), cryptor_(cryptor), callbacks_(callbacks) {}
+
+  void Start(IAsyncProxyAuthenticationPrompt& prompt, const ProxySettings& proxy) {
+    ObjectPtr<IPromptTaskController> controller;
+    const result_t started = Guarded(tracer_, nullptr, [&] {
+      return prompt.PromptAuthenticationAsync(kPromptReason, proxy, this, controller.Ref());
+    });
+    const std::lock_guard guard(mutex_);
+    if (!callbacks_) return;  // it has answered already, and that holds
+    if (Failed(started)) {
+      callbacks_.reset();
+      ThrowCheckResultFailed(started);
+    }
+    controller_ = std::move(controller);
+  }
+
+  bool IsPending() {
+    const std::lock_guard guard(mutex_);
+    return callbacks_ != nullptr;
+  }
+
+  result_t CompleteSuccess(const ProxySettings& settings) override {
+    ProxySettings answer;
+    const result_t encrypted = Guarded(tracer_, nullptr, [&] {
+      answer = settings;
+      EncryptCredentials(cryptor_.get(), answer.proxyAuth);
+    });
+    if (Failed(encrypted)) return CompleteError(encrypted);
+    return End([&](IAsyncPromptCallbacks& callbacks) { return callbacks.CompleteSuccess(answer); });
+  }
+
+  result_t CompleteError(result_t error) override {
+    const result_t failure = Failed(error) ? error : eUnexpected;
+    return End([&](IAsyncPromptCallbacks& callbacks) { return callbacks.CompleteError(failure); });
+  }
+
+  result_t Wait() override {
+    ended_.Wait(platform::kForever);
+    return sOk;
+  }
+
+  result_t WaitFor(duration_t milliseconds) override {
+    const auto limit = std::clamp<duration_t>(milliseconds, 0, platform::kForever);
+    return ended_.Wait(static_cast<std::uint32_t>(limit)) ? sOk : eTimeout;
+  }
+
+  result_t Cancel() override {
+    std::unique_lock guard(mutex_);
+    if (!callbacks_) return eInvalidState;
+    const ObjectPtr<IAsyncPromptCallbacks> callbacks = std::move(callbacks_);
+    const ObjectPtr<IPromptTaskController> controller = std::move(controller_);
+    guard.unlock();  // the host may wait for a thread that is about to answer
+
+    if (controller) Guarded(tracer_, nullptr, [&] { return controller->Cancel(); });
+    ended_.Set();
+    return sOk;
+  }
+
+ private:
+  template <class Call>
+  result_t End(Call call) {
+    const ObjectPtr<ITaskHandle> self(this);
+    ObjectPtr<IPromptTaskController> controller;
+    const std::lock_guard guard(mutex_);
+    const ObjectPtr<IAsyncPromptCallbacks> callbacks = std::move(callbacks_);
+    if (!callbacks) return sFalse;
+    controller.swap(controller_);
+    const result_t result = Guarded(tracer_, nullptr, [&] { return call(*callbacks); });
+    ended_.Set();
+    return result;
+  }
+
+  const ObjectPtr<ITracer> tracer_;
+  const ObjectPtr<IMemoryCryptor> cryptor_;
+  platform::Event ended_{platform::Event::kManualReset};
+
+  std::recursive_mutex mutex_;                  // held during a callback, which may call Cancel
+  ObjectPtr<IAsyncPromptCallbacks> callbacks_;  // null from the end on
+  ObjectPtr<IPromptTaskController> controller_;
+};
+
+class BlockingPrompt : public Implements<IRunnable> {
+ public:
+  BlockingPrompt(ITracer* tracer, ObjectPtr<IProxyAuthenticationCallback> prompt,
+                 const ProxySettings& proxy, ObjectPtr<PromptOperation> operation)
+      : tracer_(tracer),
+        prompt_(std::move(prompt)),
+        proxy_(proxy),
+        operation_(std::move(operation)) {}
+
+  result_t Run(void*) override {
+    if (!operation_->IsPending()) return sOk;
+    const result_t result = Guarded(
+        tracer_, nullptr, [&] { return prompt_->PromptAuthentication(kPromptReason, &proxy_); });
+    return Failed(result) ? operation_->CompleteError(result) : operation_->CompleteSuccess(proxy_);
+  }
+
+ private:
+  const ObjectPtr<ITracer> tracer_;
+  const ObjectPtr<IProxyAuthenticationCallback> prompt_;
+  ProxySettings proxy_;
+  const ObjectPtr<PromptOperation> operation_;
+};
+
+}  // namespace
+
+ObjectPtr<ITaskHandle> StartCredentialsPrompt(IServiceLocator* locator, ITracer* tracer,
+                                              IMemoryCryptor* cryptor, const ProxySettings& proxy,
+                                              IAsyncPromptCallbacks* callbacks) {
+  const auto operation = Object<PromptOperation>::New(tracer, cryptor, callbacks);
+
+  ObjectPtr<IAsyncProxyAuthenticationPrompt> async_prompt;
+  GetInterface(locator, async_prompt);
+  if (async_prompt) {
+    operation->Start(*async_prompt, proxy);
+    return operation;
+  }
+  ObjectPtr<IProxyAuthenticationCallback> prompt;
+  GetInterface(locator, prompt);
+  if (!prompt) ThrowCheckResultFailedWithMessage(eNotFound, "No prompt for proxy credentials");
+  const auto task = Object<BlockingPrompt>::New(tracer, std::move(prompt), proxy, operation);
+  ThrowIfFailed(GetInterfaceOrThrow<IThreadProvider>(locator)->Run(task.get()));
+  return operation;
+}
+
+}  // namespace network_services

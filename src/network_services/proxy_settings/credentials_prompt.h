@@ -1,0 +1,23 @@
+// One question to the host's user: the credentials for a proxy.
+#pragma once
+
+#include <oxu/network_services/proxy/proxy_settings_provider.h>
+#include <oxu/runtime/crypto.h>
+#include <oxu/runtime/services.h>
+#include <oxu/runtime/tracer.h>
+
+namespace network_services {
+
+// Asks through the locator's asynchronous prompt, or else through its blocking one on another
+// thread. The answer is encrypted when there is a cryptor. Raises eNotFound without a prompt, and
+// what kept the prompt from starting; no callback is called then.
+//
+// The handle's Cancel waits for a callback that runs on another thread, and none is called after
+// it.
+oxu::ObjectPtr<oxu::ITaskHandle> StartCredentialsPrompt(oxu::IServiceLocator* locator,
+                                                        oxu::ITracer* tracer,
+                                                        oxu::IMemoryCryptor* cryptor,
+                                                        const ProxySettings& proxy,
+                                                        IAsyncPromptCallbacks* callbacks);
+
+}  // namespace network_services
