@@ -1,9 +1,11 @@
 // Which services the kit supplies, and how each is made. The order of the rows means nothing.
+#include <oxu/dns_client/resolver.h>
 #include <oxu/host/host.h>
 #include <oxu/host/key_value_service.h>
 #include <oxu/host/persistent_storage.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/memory/memory_cache.h>
+#include <oxu/network_services/proxy/proxy_settings_provider.h>
 #include <oxu/network_services/revocation/revocation.h>
 #include <oxu/network_services/revocation/revocation_cache.h>
 #include <oxu/network_services/tls/tls_services.h>
@@ -47,7 +49,22 @@ ObjectPtr<IObject> KeyValueFile(const Host& host) {
   return MakeObject<KeyValueService>(std::move(storage));
 }
 
+// Further interfaces of the one that is found as `Service`.
+template <class Service>
+ObjectPtr<IObject> SameAs(const Host& host) {
+  return host.Get<Service>();
+}
+
 constexpr DefaultService kServices[] = {
+    {{dns_client::IDnsResolver::Id, dns_client::IHostResolver2::Id, dns_client::IHostResolver5::Id,
+      dns_client::ISystemDnsResolver::Id},
+     Plain<dns_client::CLSID_HostResolver>},
+    {{dns_client::IDnsClientSettings2::Id, dns_client::ISyncDohResolverFactory::Id},
+     SameAs<dns_client::IDnsResolver>},
+    {{network_services::IProxySettingsProvider::Id, network_services::IProxySettingsCache::Id},
+     Plain<network_services::CLSID_ProxySettingsProvider>},
+    {{proxy_settings_provider::IProxySettingsProvider::Id},
+     Plain<network_services::CLSID_AsyncProxySettingsProvider>},
     {{IKeyValueStorage::Id}, KeyValueFile},
     {{data_storage::IKeyValueStorageFactory::Id},
      Plain<data_storage::CLSID_KeyValueStorageFactory>},

@@ -6,10 +6,12 @@
 #include <oxu/runtime/file_io.h>
 #include <oxu/threading/timer.h>
 
+#include "dns_client/service/dns_client_dispatchers.h"
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
 #include "key_value_storage/dispatcher.h"
 #include "network_services/auth/http_auth_provider.h"
+#include "network_services/proxy_settings/network_services_dispatcher.h"
 #include "network_services/tls/session/session_cache.h"
 #include "object_cache/expiring_caches.h"
 #include "oxu/memory/block_allocator/allocators_factory.h"
@@ -43,12 +45,12 @@ constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, data_storage::KeyValueStorageDispatcher},
     {persistent_queue::CLSID_SqliteQueueFactory,
      kComponentFactory<persistent_queue::SqliteFactory>},
-    {0x4C090AC5, Absent},             // file information extractor
-    {0xBC40D42B, Absent},             // stream hash
-    {0xCFE29D72, Absent},             // shared file accessor
-    {0x7E38CEC9, Absent},             // format recognizer
-    {FactoryStep::kEveryId, Absent},  // synchronous DNS client
-    {FactoryStep::kEveryId, Absent},  // DNS client factories
+    {0x4C090AC5, Absent},  // file information extractor
+    {0xBC40D42B, Absent},  // stream hash
+    {0xCFE29D72, Absent},  // shared file accessor
+    {0x7E38CEC9, Absent},  // format recognizer
+    {FactoryStep::kEveryId, dns_client::DnsClientResolverDispatcher},
+    {FactoryStep::kEveryId, dns_client::DnsClientFactoriesDispatcher},
     {0x2BCEB3A9, Absent},             // URL normalizer
     {0xF092C894, Absent},             // forward DNS resolver
     {0xE8E3BD9C, Absent},             // reverse lookuper
@@ -56,9 +58,9 @@ constexpr FactoryStep kFactorySteps[] = {
     {0x89A14D89, Absent},             // DNS cache service
     {0x6C3802C3, Absent},             // static resolver factory
     {0xD7EB7D14, Absent},             // secure transport logic
-    {FactoryStep::kEveryId, Absent},  // network services
-    {0xE9117943, Absent},             // WLAN information
-    {0xFE1BBCE7, Absent},             // WLAN information
+    {FactoryStep::kEveryId, network_services::GetObjectFactory},
+    {0xE9117943, Absent},  // WLAN information
+    {0xFE1BBCE7, Absent},  // WLAN information
     {network_services::CLSID_SslSessionCache,
      kComponentFactory<network_services::SslSessionCacheImpl>},
     {0x13950C5E, Absent},             // memory monitor
