@@ -11,6 +11,7 @@
 #include "filesystem_services/temporary_io_factory.h"
 #include "key_value_storage/dispatcher.h"
 #include "network_services/auth/http_auth_provider.h"
+#include "network_services/http_factory/dispatcher.h"
 #include "network_services/proxy_settings/network_services_dispatcher.h"
 #include "network_services/tls/session/session_cache.h"
 #include "object_cache/expiring_caches.h"
@@ -51,13 +52,13 @@ constexpr FactoryStep kFactorySteps[] = {
     {0x7E38CEC9, Absent},  // format recognizer
     {FactoryStep::kEveryId, dns_client::DnsClientResolverDispatcher},
     {FactoryStep::kEveryId, dns_client::DnsClientFactoriesDispatcher},
-    {0x2BCEB3A9, Absent},             // URL normalizer
-    {0xF092C894, Absent},             // forward DNS resolver
-    {0xE8E3BD9C, Absent},             // reverse lookuper
-    {FactoryStep::kEveryId, Absent},  // HTTP clients
-    {0x89A14D89, Absent},             // DNS cache service
-    {0x6C3802C3, Absent},             // static resolver factory
-    {0xD7EB7D14, Absent},             // secure transport logic
+    {0x2BCEB3A9, Absent},  // URL normalizer
+    {0xF092C894, Absent},  // forward DNS resolver
+    {0xE8E3BD9C, Absent},  // reverse lookuper
+    {FactoryStep::kEveryId, network_services::http_client::GetObjectFactory},
+    {0x89A14D89, Absent},  // DNS cache service
+    {0x6C3802C3, Absent},  // static resolver factory
+    {0xD7EB7D14, Absent},  // secure transport logic
     {FactoryStep::kEveryId, network_services::GetObjectFactory},
     {0xE9117943, Absent},  // WLAN information
     {0xFE1BBCE7, Absent},  // WLAN information

@@ -1,0 +1,60 @@
+#include "network_services/curl_client/engine/curl_handles.h"
+
+#include <new>
+#include <string>
+
+#include <oxu/runtime/exception.h>
+
+namespace network_services::http_client {
+
+void CurlList::Append(const char* line) {
+  curl_slist* const head = curl_slist_append(head_.get(), line);
+  if (!head) throw std::bad_alloc();
+  if (!head_) head_.reset(head);
+}
+
+CurlRequestHandles::CurlRequestHandles() : easy_(curl_easy_init()) {
+  if (!easy_) oxu::ThrowCheckFailed();
+}
+
+void CurlRequestHandles::SetBlob(CURLoption option, std::string_view bytes, unsigned flags) {
+  curl_blob blob{const_cast<char*>(bytes.data()), bytes.size(), flags};
+  Set(option, &blob);
+}
+
+long CurlRequestHandles::GetNumber(CURLINFO info) const {
+  long number = 0;
+  return curl_easy_getinfo(easy(), info, &number) == CURLE_OK ? number : 0;
+}
+
+std::string_view CurlRequestHandles::GetText(CURLINFO info) const {
+  const char* text = nullptr;
+  return curl_easy_getinfo(easy(), info, &text) == CURLE_OK && text ? text : "";
+}
+
+void CurlRequestHandles::AddHeader(const char* line) {
+  const bool first = !headers_.get();
+  headers_.Append(line);
+  if (first) Set(CURLOPT_HTTPHEADER, headers_.get());
+}
+
+void CurlRequestHandles::AddResolveEntry(const char* entry) {
+  if (!share_) {
+    share_.reset(curl_share_init());
+    if (!share_ || curl_share_setopt(share_.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_DNS) != 0) {
+      throw std::bad_alloc();
+    }
+    Set(CURLOPT_SHARE, share_.get());
+  }
+  resolve_.Append(entry);
+  Set(CURLOPT_RESOLVE, resolve_.get());
+}
+
+void CurlRequestHandles::ThrowRefused(CURLoption option, CURLcode code) {
+  if (code == CURLE_OUT_OF_MEMORY) throw std::bad_alloc();
+  const curl_easyoption* const known = curl_easy_option_by_id(option);
+  oxu::ThrowCheckResultFailedWithMessage(
+      oxu::eNotSupported, "Can't set CURLOPT_" + (known ? known->name : std::to_string(option)));
+}
+
+}  // namespace network_services::http_client

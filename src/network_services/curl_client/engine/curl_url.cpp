@@ -1,0 +1,89 @@
+#include "network_services/curl_client/engine/curl_url.h"
+
+#include <algorithm>
+#include <new>
+
+#include <oxu/network_services/http/http_errors.h>
+#include <oxu/runtime/exception.h>
+
+#include "network_services/curl_client/engine/curl_handles.h"
+
+namespace network_services::http_client {
+
+namespace {
+
+class UrlHandle {
+ public:
+  explicit UrlHandle(const std::string& text) : handle_(curl_url()) {
+    if (!handle_) throw std::bad_alloc();
+    Set(CURLUPART_URL, text);
+  }
+
+  void Set(CURLUPart part, const std::string& text) {
+    if (text.find('\0') != std::string::npos ||
+        curl_url_set(handle_.get(), part, text.c_str(), CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK) {
+      oxu::ThrowCheckResultFailed(eInvalidUrl);
+    }
+  }
+
+  // Empty when the URL has no such part.
+  std::string Get(CURLUPart part, unsigned flags = 0) const {
+    char* text = nullptr;
+    if (curl_url_get(handle_.get(), part, &text, flags) != CURLUE_OK) return {};
+    return std::unique_ptr<char, CurlDeleter<curl_free>>(text).get();
+  }
+
+ private:
+  std::unique_ptr<CURLU, CurlDeleter<curl_url_cleanup>> handle_;
+};
+
+}  // namespace
+
+CurlUrl CurlUrl::Parse(std::string text) {
+  const UrlHandle handle(text);
+  const std::string scheme = handle.Get(CURLUPART_SCHEME);
+  if (scheme != "http" && scheme != "https") oxu::ThrowCheckResultFailed(eUnsupportedProtocol);
+
+  CurlUrl url;
+  url.text = std::move(text);
+  url.https = scheme == "https";
+  url.host = handle.Get(CURLUPART_HOST, CURLU_PUNYCODE);
+  if (url.host.empty()) oxu::ThrowCheckResultFailed(eInvalidUrl);
+  if (url.host.front() == '[') url.host = url.host.substr(1, url.host.size() - 2);
+  std::ranges::transform(url.host, url.host.begin(),
+                         [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
+  const std::string port = handle.Get(CURLUPART_PORT);
+  url.names_port = !port.empty();
+  url.port = url.names_port ? static_cast<std::uint16_t>(std::stoi(port)) : url.https ? 443 : 80;
+  return url;
+}
+
+CurlUrl CurlUrl::WithAddress(const oxu::ip_t& address) const {
+  UrlHandle handle(text);
+  handle.Set(CURLUPART_HOST, Bracketed(std::string_view(oxu::network::IpAddressToString(address))));
+  return Parse(handle.Get(CURLUPART_URL));
+}
+
+std::string CurlUrl::HostHeader(std::string_view name) const {
+  return names_port ? Bracketed(name) + ":" + std::to_string(port) : Bracketed(name);
+}
+
+std::string Bracketed(std::string_view host) {
+  const bool ipv6 = std::ranges::count(host, ':') > 1 && host.find_first_of("[/") == host.npos;
+  return ipv6 ? "[" + std::string(host) + "]" : std::string(host);
+}
+
+std::string TakeUnixSocketPath(std::string& url) {
+  const std::size_t scheme_end = url.find("://");
+  if (scheme_end == url.npos) return {};
+  const std::size_t authority = scheme_end + 3;
+  const std::size_t begin = url.find(":[", authority);
+  if (begin >= url.find_first_of("/?#", authority)) return {};
+  const std::size_t end = url.find(']', begin);
+  if (end == url.npos) return {};
+  std::string path = url.substr(begin + 2, end - begin - 2);
+  url.erase(begin, end + 1 - begin);
+  return path;
+}
+
+}  // namespace network_services::http_client

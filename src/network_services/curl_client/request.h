@@ -1,0 +1,82 @@
+// What a request asks for, where it stands on its way through redirects, and all that it holds on
+// to until it ends. For one thread at a time.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include <oxu/network_services/revocation/revocation.h>
+#include <oxu/network_services/tls/https_errors.h>
+
+#include "network_services/curl_client/client_settings.h"
+#include "network_services/curl_client/engine/curl_url.h"
+#include "network_services/curl_client/transfer/body_streams.h"
+#include "network_services/http/request_arguments.h"
+#include "network_services/http/request_callback.h"
+#include "network_services/http/request_timings.h"
+
+namespace network_services::http_client {
+
+struct RequestDescription {
+  std::string url;
+  RequestType type = RequestType::kGet;
+  HttpRequestParams params = {};
+  PlainCredentials credentials = {};
+  std::string accept_encoding = {};         // empty: the client's
+  oxu::optional_t<oxu::ip_t> address = {};  // to connect to
+  std::string sni = {};
+  oxu::ObjectPtr<oxu::IIO> input = {};
+  oxu::ObjectPtr<oxu::IIO> output = {};
+  oxu::ObjectPtr<IHttpRequestCallback> callback = {};
+};
+
+// Those of the host that a request uses; only the session cache must be there.
+struct RequestServices {
+  RequestServices(oxu::ITracer* tracer, oxu::IServiceLocator* locator,
+                  const ClientSettings& settings);
+
+  bool can_trace_protected = false;
+  oxu::ObjectPtr<IHttpsErrorSink> error_sink;
+  oxu::ObjectPtr<certificate_revocation_checker::ICertificatesRevocationChecker2> revocation;
+  oxu::ObjectPtr<ISslSessionCache> session_cache;
+  oxu::ObjectPtr<ICertificateVerificationPolicy> verification_policy;
+  oxu::ObjectPtr<oxu::IMemoryCryptor> cryptor;
+};
+
+struct Request {
+  // Raises for a URL, a header or credentials that can't be sent, and for a missing service.
+  Request(const RequestLog& log, ClientContext context, RequestDescription description);
+
+  // Goes on to `location`, without what was meant for another server alone.
+  void Redirect(CurlUrl location);
+
+  // The name that the server's certificate must bear.
+  const std::string& ServerName() const { return host_for_cert.empty() ? url.host : host_for_cert; }
+  std::uint32_t ConnectTimeout() const;
+  HttpRequestInfo Info(HttpRequestParams of_request) const;
+  void TraceDescription() const;
+
+  const RequestLog& log;
+  const ClientContext context;
+  const ClientSettings& settings;
+  const RequestServices services;
+  const RequestType type;
+  const std::string accept_encoding;
+  const std::string unix_socket;
+  const std::string given_sni;  // holds across redirects
+  CurlUrl url;
+  std::string host_for_cert;  // the caller's host, while the URL has an address in its place
+  HttpRequestParams params;
+  PlainCredentials credentials;
+  ResolverSet resolvers;
+  BodyStreams bodies;
+  oxu::ObjectPtr<IHttpRequestCallback> callback;
+  HttpRequestTimings timings;
+  VerificationErrors https_errors;
+
+ private:
+  void ConnectByAddress(const oxu::ip_t& address);
+  void AddHeaderUnlessGiven(std::string_view name, std::string_view value);
+};
+
+}  // namespace network_services::http_client

@@ -1,0 +1,94 @@
+// The proxies that one request may go through, in their order, and the way from one that failed or
+// asked for credentials to the next attempt. For one thread at a time.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include <oxu/network_services/proxy/proxy_settings_provider.h>
+#include <oxu/runtime/crypto.h>
+
+#include "network_services/curl_client/route/proxy_auth_cache.h"
+#include "network_services/http/headers.h"
+#include "network_services/http/masked_trace.h"
+#include "network_services/http/request_arguments.h"
+#include "network_services/http/request_trace.h"
+
+namespace network_services::http_client {
+
+// What libcurl is told. Without a host the connection is direct.
+struct CurlProxyRecord {
+  static CurlProxyRecord From(const HttpProxySettings& settings);
+
+  std::string host;
+  std::uint16_t port = 0;
+  PlainCredentials credentials;
+};
+oxu::TraceStream& operator<<(oxu::TraceStream& stream, const CurlProxyRecord& proxy);
+
+class ProxyRoute {
+ public:
+  // All outlive the route.
+  struct Sources {
+    IProxySettingsProvider* provider;  // may be null
+    const ProxySettings* custom;       // may be null; holds over the provider's list
+    oxu::IMemoryCryptor* cryptor;      // may be null
+    ProxyAuthCache& cache;
+    std::uint32_t auth_flags;
+    bool unix_socket;  // nothing is reported about these
+  };
+
+  enum class Next {
+    kRetry,   // with Record()
+    kPrompt,  // a prompt has started: OnPromptAnswered or OnPromptFailed goes on
+    kGiveUp,
+  };
+
+  // Answers whether it has started a prompt for the proxy's credentials.
+  using Prompt = std::function<bool(const ProxySettings&)>;
+
+  ProxyRoute(const RequestLog& log, const Sources& sources) : log_(log), sources_(sources) {}
+
+  // Without one the request goes through the proxy that its client was told, if any.
+  bool HasSource() const { return sources_.provider || sources_.custom; }
+
+  // Makes the list for a URL. Its first entry is then in use.
+  void ResolveProxyForRequest(const std::string& url, bool https, std::uint32_t timeout_ms);
+  CurlProxyRecord Record() const;
+
+  void ReportProxySuccess();
+  void ReportProxyFailure(oxu::result_t result, std::uint16_t status);
+
+  Next ProxyAuthRetry(oxu::result_t result, const HttpResponseParams& response,
+                      const Prompt& prompt);
+  void OnPromptAnswered(const ProxySettings& settings);
+  // Answers whether there is another entry to try.
+  bool OnPromptFailed(oxu::result_t result);
+
+ private:
+  enum class Support { kUsable, kSkip, kNeedsCredentials };
+
+  bool HasCredentials(const ProxySettings& proxy) const;
+  bool Allows(std::uint32_t flag) const { return (sources_.auth_flags & flag) != 0; }
+  void LeaveSchemeOpenIfUnusable(ProxySettings& proxy) const;
+  Support CheckProxyAuthSupport(const ProxySettings& proxy) const;
+  void SkipUnsupportedProxyTypes();
+
+  Next TryOfferedSchemes(const HttpHeaders& headers, const Prompt& prompt);
+  Next TryProxyAuth(const ProxySettings& candidate, const Prompt& prompt);
+  Next Retry() const;
+
+  const ProxySettings* ProxyInUse() const;
+  MaskedUrl url() const { return {ToView(url_)}; }
+  void UpdateProxy(const ProxySettings& proxy, oxu::result_t outcome) const;
+
+  const RequestLog& log_;
+  const Sources sources_;
+  oxu::string_t url_;
+  ProxyList resolved_;
+  ProxyList working_;  // the same, with the authentication that was chosen for this request
+  std::size_t index_ = 0;
+};
+
+}  // namespace network_services::http_client

@@ -1,0 +1,75 @@
+#include "network_services/curl_client/transfer/body_streams.h"
+
+#include <oxu/runtime/exception.h>
+
+namespace network_services::http_client {
+
+using namespace oxu;
+
+void BodyStreams::ResetInputOutputIo() {
+  if (input_) {
+    // One that can't seek will do for a single transfer.
+    const result_t result = input_->Seek(kSeekBegin, 0, nullptr);
+    if (std::exchange(body_read_, false)) ThrowIfFailed(result);
+  }
+  if (std::exchange(body_written_, false)) {
+    log_(kTraceDebug) << ": ResetInputOutputIo";
+    ThrowIfFailed(output_->SetSize(0));
+    ThrowIfFailed(output_->Seek(kSeekBegin, 0, nullptr));
+  }
+}
+
+std::uint64_t BodyStreams::InputSize() const {
+  std::uint64_t size = 0;
+  if (input_) ThrowIfFailed(input_->GetSize(&size));
+  log_(kTraceInfo) << " InputIO size " << size;
+  return size;
+}
+
+std::optional<std::size_t> BodyStreams::Read(std::span<char> buffer) {
+  std::size_t total = 0;
+  while (input_ && total < buffer.size()) {
+    std::uint32_t count = 0;
+    const result_t result =
+        input_->Read(&buffer[total], static_cast<std::uint32_t>(buffer.size() - total), &count);
+    if (Failed(result)) {
+      log_(kTraceError) << " ReadFromIO: " << input() << " m_inputIo Read failed "
+                        << ResultCodeWithText{result};
+      return std::nullopt;
+    }
+    if (count == 0) break;
+    body_read_ = true;
+    total += count;
+  }
+  log_(kTraceDebug) << " ReadFromIo " << input() << " : readed " << total;
+  return total;
+}
+
+bool BodyStreams::Seek(SeekOrigin origin, std::int64_t offset) {
+  const result_t result = input_->Seek(origin, offset, nullptr);
+  if (Failed(result)) {
+    log_(kTraceError) << " SeekIO: m_inputIo Seek failed " << ResultCodeWithText{result};
+  }
+  return Succeeded(result);
+}
+
+std::size_t BodyStreams::Write(std::span<const char> data) {
+  if (!output_) return data.size();
+  std::size_t total = 0;
+  while (total < data.size()) {
+    std::uint32_t count = 0;
+    const result_t result =
+        output_->Write(&data[total], static_cast<std::uint32_t>(data.size() - total), &count);
+    if (Failed(result)) {
+      log_(kTraceError) << " WriteToIO: IIO::Write() failed, " << ResultCodeWithText{result};
+      break;
+    }
+    if (count == 0) break;
+    body_written_ = true;
+    total += count;
+  }
+  log_(kTraceDebug) << " WriteToIO " << data.size() << " finished. bytesWritten " << total;
+  return total;
+}
+
+}  // namespace network_services::http_client

@@ -1,0 +1,47 @@
+// The caller's two IO objects, either of which may be missing, as the transfers of one request use
+// them. libcurl's buffers go to them without a copy.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include <oxu/runtime/io.h>
+
+#include "network_services/http/request_trace.h"
+
+namespace network_services::http_client {
+
+class BodyStreams {
+ public:
+  BodyStreams(const RequestLog& log, oxu::ObjectPtr<oxu::IIO> input,
+              oxu::ObjectPtr<oxu::IIO> output)
+      : log_(log), input_(std::move(input)), output_(std::move(output)) {}
+
+  oxu::IIO* input() const { return input_.get(); }
+  oxu::IIO* output() const { return output_.get(); }
+  void ReleaseOutput() { output_.reset(); }
+
+  // Before each transfer. Raises when what an earlier one has read or written can't be undone.
+  void ResetInputOutputIo();
+
+  // 0 without an input.
+  std::uint64_t InputSize() const;
+
+  // Fills the buffer unless the input ends. Nothing after a failure.
+  std::optional<std::size_t> Read(std::span<char> buffer);
+  bool Seek(oxu::SeekOrigin origin, std::int64_t offset);
+
+  // Answers how much was taken: less than all is a failure.
+  std::size_t Write(std::span<const char> data);
+
+ private:
+  const RequestLog& log_;
+  const oxu::ObjectPtr<oxu::IIO> input_;
+  oxu::ObjectPtr<oxu::IIO> output_;
+  bool body_read_ = false;
+  bool body_written_ = false;
+};
+
+}  // namespace network_services::http_client

@@ -1,0 +1,269 @@
+#include "network_services/curl_client/transfer/transfer.h"
+
+#include "network_services/curl_client/engine/transfer_result.h"
+#include "network_services/curl_client/transfer/debug_trace.h"
+#include "network_services/curl_client/transfer/transfer_options.h"
+#include "network_services/http/printers.h"
+#include "network_services/http/result_codes.h"
+#include "oxu/runtime/value/socket_address.h"
+#include "platform/socket/socket.h"
+
+namespace network_services::http_client {
+
+using oxu::Guarded;
+using oxu::kTraceDebug;
+using oxu::kTraceError;
+using oxu::kTraceInfo;
+using oxu::result_t;
+
+namespace {
+
+// Of all the answers of one transfer together, the informational ones included.
+constexpr std::size_t kMostHeaderBytes = 300 * 1024;
+
+oxu::ip_endpoint_t ToEndpoint(TextRange address_text, long port) {
+  oxu::ip_t address;
+  if (oxu::Failed(oxu::ParseIpAddress(address_text, address)) || address.empty()) return {};
+  return {address, static_cast<std::uint16_t>(port)};
+}
+
+bool UsesIdentity(const PlainCredentials& credentials) {
+  return credentials.type == kProxyAuthNtlm || credentials.type == kProxyAuthNegotiate;
+}
+
+}  // namespace
+
+ConnectionInfo MakeConnectionInfo(const Request& request, const CurlProxyRecord& proxy,
+                                  const TransferOutcome& outcome) {
+  ConnectionInfo info{request.url.host, outcome.endpoint, {}, outcome.local_endpoint};
+  if (!proxy.host.empty()) info.proxy = ConnectionInfo::Proxy{proxy.host, proxy.port};
+  return info;
+}
+
+Transfer::Transfer(Request& request, const CurlProxyRecord& proxy, ProgressCounter& progress)
+    : request_(request), log_(request.log), proxy_(proxy), progress_(progress) {
+  PrepareCurlRequest(handles_, request, proxy);
+  SetCallbacks();
+  if (request.url.https) tls_.emplace(static_cast<TlsHook::Owner&>(*this), handles_, request);
+}
+
+// No exception may pass through libcurl.
+template <class Answer, class Member>
+Answer Transfer::Call(void* transfer, Answer on_exception, Member member) noexcept {
+  auto& self = *static_cast<Transfer*>(transfer);
+  Answer answer = on_exception;
+  Guarded(self.log_.tracer(), kTag, [&] { answer = member(self); });
+  return answer;
+}
+
+void Transfer::SetCallbacks() {
+  using Size = std::size_t;
+  const auto set = [&](CURLoption function, CURLoption data, auto callback) {
+    handles_.Set(function, +callback);
+    handles_.Set(data, this);
+  };
+  set(CURLOPT_READFUNCTION, CURLOPT_READDATA, [](char* buffer, Size, Size count, void* self) {
+    return Call(self, Size{CURL_READFUNC_ABORT}, [&](Transfer& t) {
+      return t.ReadFromIO({buffer, count});
+    });
+  });
+  set(CURLOPT_SEEKFUNCTION, CURLOPT_SEEKDATA, [](void* self, curl_off_t offset, int origin) {
+    return Call(self, CURL_SEEKFUNC_FAIL, [&](Transfer& t) { return t.SeekIO(offset, origin); });
+  });
+  set(CURLOPT_HEADERFUNCTION, CURLOPT_HEADERDATA, [](char* line, Size, Size count, void* self) {
+    return Call(self, Size{0}, [&](Transfer& t) { return t.WriteHeader({line, count}); });
+  });
+  set(CURLOPT_WRITEFUNCTION, CURLOPT_WRITEDATA, [](char* data, Size, Size count, void* self) {
+    return Call(self, Size{0}, [&](Transfer& t) { return t.WriteToIO({data, count}); });
+  });
+  set(CURLOPT_XFERINFOFUNCTION, CURLOPT_XFERINFODATA,
+      [](void* self, curl_off_t to_receive, curl_off_t received, curl_off_t to_send,
+         curl_off_t sent) {
+        using Bytes = std::uint64_t;
+        static_cast<Transfer*>(self)->progress_.Update(
+            {Bytes(to_send), Bytes(sent), Bytes(to_receive), Bytes(received)});
+        return 0;
+      });
+  handles_.Set(CURLOPT_NOPROGRESS, false);
+  set(CURLOPT_OPENSOCKETFUNCTION, CURLOPT_OPENSOCKETDATA,
+      [](void* self, curlsocktype, curl_sockaddr* address) {
+        return Call(self, CURL_SOCKET_BAD,
+                    [&](Transfer& t) { return t.OnCurlOpenSocket(*address); });
+      });
+  set(CURLOPT_PREREQFUNCTION, CURLOPT_PREREQDATA,
+      [](void* self, char* remote, char* local, int remote_port, int local_port) {
+        return Call(self, CURL_PREREQFUNC_ABORT, [&](Transfer& t) {
+          return t.OnPrerequestCallback(remote, local, remote_port, local_port);
+        });
+      });
+
+  // Being verbose costs libcurl more than all the rest of a small transfer.
+  if (!log_.Wants(kTraceInfo)) return;
+  set(CURLOPT_DEBUGFUNCTION, CURLOPT_DEBUGDATA,
+      [](CURL*, curl_infotype type, char* data, Size size, void* self) {
+        return Call(self, 0, [&](Transfer& t) {
+          CurlDebugTrace(t.log_, t.request_.services.can_trace_protected, type, {data, size});
+          return 0;
+        });
+      });
+  handles_.Set(CURLOPT_VERBOSE, true);
+}
+
+void Transfer::Start(std::function<void()> completed) {
+  request_.timings.OnStart(RequestPhase::kTransfer);
+  completed_ = std::move(completed);
+  try {
+    request_.context.facades.transfers->processor().RegisterRequest(shared_from_this());
+  } catch (...) {
+    completed_ = nullptr;
+    throw;
+  }
+}
+
+bool Transfer::NeedImpersonation() const {
+  if (UsesIdentity(proxy_.credentials)) {
+    log_(kTraceInfo) << " NeedImpersonation because of NTLM/Negotiate";
+    return true;
+  }
+  if (!UsesIdentity(request_.credentials)) return false;
+  log_(kTraceInfo) << " NeedImpersonation because of m_httpAuthSettings "
+                   << request_.credentials.type;
+  return true;
+}
+
+int Transfer::Resume() noexcept {
+  return Call(this, CURLE_FAILED_INIT, [](Transfer& self) { return self.tls_->Resume(); });
+}
+
+std::function<void()> Transfer::MakeResumer() {
+  return [facade = request_.context.facades.transfers, weak = weak_from_this()] {
+    if (const auto self = weak.lock()) facade->processor().ResumeRequest(self);
+  };
+}
+
+void Transfer::OnTlsHandshakeDone() {
+  Report(ConnectionEvent::kTlsHandshakeDone, "TlsHandshakeDone");
+}
+
+// What a callback answers while the server is refused, or its verdict pending.
+std::optional<std::size_t> Transfer::HoldBack(const char* callback, std::size_t abort) const {
+  static_assert(CURL_READFUNC_PAUSE == CURL_WRITEFUNC_PAUSE);
+  if (!tls_) return std::nullopt;
+  if (tls_->refused()) {
+    log_(kTraceError) << " " << callback << ": break because of verification error ";
+    return abort;
+  }
+  if (!tls_->paused()) return std::nullopt;
+  log_(kTraceInfo) << ": " << callback << ": paused";
+  return CURL_WRITEFUNC_PAUSE;
+}
+
+std::size_t Transfer::ReadFromIO(std::span<char> buffer) {
+  if (const auto answer = HoldBack("ReadFromIO", CURL_READFUNC_ABORT)) return *answer;
+  return request_.bodies.Read(buffer).value_or(CURL_READFUNC_ABORT);
+}
+
+int Transfer::SeekIO(curl_off_t offset, int origin) {
+  log_(kTraceDebug) << " SeekIO " << request_.bodies.input() << " offset " << offset << " from "
+                    << origin;
+  if (tls_ && tls_->refused()) {
+    log_(kTraceError) << " SeekIO: break because of verification error ";
+    return CURL_SEEKFUNC_FAIL;
+  }
+  if (!request_.bodies.input()) return CURL_SEEKFUNC_OK;  // nothing has been sent
+  const oxu::SeekOrigin from = origin == SEEK_CUR   ? oxu::kSeekCurrent
+                               : origin == SEEK_END ? oxu::kSeekEnd
+                                                    : oxu::kSeekBegin;
+  return request_.bodies.Seek(from, offset) ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
+}
+
+std::size_t Transfer::WriteHeader(std::string_view line) {
+  if (const auto answer = HoldBack("WriteHeader", 0)) return *answer;
+  if ((header_bytes_ += line.size()) > kMostHeaderBytes) {
+    log_(kTraceError) << " WriteHeader: too many headers";
+    return 0;
+  }
+  const std::size_t count = ParseHeaderBlock(line, outcome_.response.HeaderFields);
+  log_(kTraceDebug) << " WriteHeader: 1 x " << line.size() << " : '" << MaskedHeaders{line}
+                    << "' : " << count;
+  return line.size();
+}
+
+std::size_t Transfer::WriteToIO(std::span<const char> data) {
+  if (const auto answer = HoldBack("WriteToIO", 0)) return *answer;
+  const long status = handles_.GetNumber(CURLINFO_RESPONSE_CODE);
+  log_(kTraceDebug) << " WriteToIO " << data.size() << " bytes; connect code "
+                    << handles_.GetNumber(CURLINFO_HTTP_CONNECTCODE) << "; responsecode " << status;
+  if (IsFollowedRedirect(request_, status)) {
+    log_(kTraceInfo) << " WriteToIO: Ignoring redirect server response";
+    return data.size();
+  }
+  return request_.bodies.Write(data);
+}
+
+curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
+  log_(kTraceInfo) << " OnCurlOpenSocket";
+  const oxu::ip_endpoint_t remote = oxu::network::ToEndpoint(address.addr);
+  if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
+  Report(ConnectionEvent::kConnecting, "Connecting");
+  return oxu::platform::OpenSocket(address.family, address.socktype, address.protocol);
+}
+
+int Transfer::OnPrerequestCallback(const char* remote, const char* local, int remote_port,
+                                   int local_port) {
+  log_(kTraceInfo) << " OnPrerequestCallback primaryIp " << remote << ":" << remote_port
+                   << " localIp " << local << ":" << local_port;
+  if (tls_ && tls_->refused()) return CURL_PREREQFUNC_ABORT;
+  outcome_.endpoint = ToEndpoint(remote, request_.url.port);
+  if (const auto own = ToEndpoint(local, local_port); !own.empty()) outcome_.local_endpoint = own;
+  Report(ConnectionEvent::kConnected, "Connected!");
+  return CURL_PREREQFUNC_OK;
+}
+
+void Transfer::Report(ConnectionEvent event, const char* name) const {
+  const ConnectionObserver& observer = request_.settings.observer;
+  if (!observer) return;
+  const ConnectionInfo info = MakeConnectionInfo(request_, proxy_, outcome_);
+  log_(kTraceInfo) << " <- HandleConnectionEvent " << name << " " << info;
+  Guarded(log_.tracer(), kTag, [&] { return observer.HandleConnectionEvent(event, info); });
+}
+
+void Transfer::SubRequestCompleted(int code) noexcept {
+  request_.timings.OnStop(RequestPhase::kTransfer);
+  if (const result_t failure = Guarded(log_.tracer(), kTag, [&] { CollectOutcome(code); });
+      oxu::Failed(failure)) {
+    outcome_.result = failure;
+  }
+  // The handle may die after the request, and must not call it then.
+  handles_.TrySet(CURLOPT_VERBOSE, false);
+  tls_.reset();
+  std::exchange(completed_, nullptr)();
+}
+
+void Transfer::CollectOutcome(int code) {
+  outcome_.code = code;
+  outcome_.result = header_bytes_ > kMostHeaderBytes
+                        ? eUnexpectedNetworkError
+                        : TransferCodeToResult(code, handles_.GetNumber(CURLINFO_HTTP_CONNECTCODE));
+  if (tls_) outcome_.result = tls_->Finish(outcome_.result);
+  outcome_.http2 = handles_.GetNumber(CURLINFO_HTTP_VERSION) == CURL_HTTP_VERSION_2_0 ||
+                   (tls_ && tls_->http2_selected());
+
+  const std::string_view address = handles_.GetText(CURLINFO_PRIMARY_IP);
+  log_(kTraceDebug) << ": server IP address: " << address;
+  if (oxu::Failed(outcome_.result)) {
+    log_(kTraceInfo) << " curl returned: " << code << ": '"
+                     << curl_easy_strerror(static_cast<CURLcode>(code)) << "' os error "
+                     << handles_.GetNumber(CURLINFO_OS_ERRNO);
+    return;
+  }
+
+  HttpResponseParams& response = outcome_.response;
+  response.StatusCode = static_cast<std::uint16_t>(handles_.GetNumber(CURLINFO_RESPONSE_CODE));
+  response.DataContentType = handles_.GetText(CURLINFO_CONTENT_TYPE);
+  if (proxy_.host.empty()) response.ServerAddress = address;
+  outcome_.redirect_url = handles_.GetText(CURLINFO_REDIRECT_URL);
+  log_(kTraceInfo) << " curl returned Ok: " << response.StatusCode;
+}
+
+}  // namespace network_services::http_client

@@ -1,0 +1,159 @@
+#include "network_services/curl_client/transfer/transfer_options.h"
+
+#include <algorithm>
+
+#include "network_services/http/headers.h"
+
+namespace network_services::http_client {
+
+using namespace oxu;
+
+namespace {
+
+// Below the size at which the allocator would map each one anew.
+constexpr long kReceiveBufferSize = 100 * 1024;
+
+// For less, it is quicker to send a body that the server refuses than to ask it first. Older
+// versions of libcurl ask before any PUT, and wait a second for servers that don't answer.
+constexpr std::uint64_t kSmallestAnnouncedBody = 1024 * 1024;
+
+void SetHttpVersion(CurlRequestHandles& handles, const Request& request) {
+  if (request.settings.http_version == kHttp11) {
+    request.log(kTraceInfo) << " Using HTTP_VERSION_1_1";
+    handles.Set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
+  } else if (request.settings.http_version == kHttp2) {
+    request.log(kTraceInfo) << " Using CURL_HTTP_VERSION_2_0";
+    handles.Set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_2_0);
+  }
+}
+
+void SetUpload(CurlRequestHandles& handles, const Request& request) {
+  const std::uint64_t size = request.bodies.InputSize();
+  handles.Set(CURLOPT_UPLOAD, true);
+  handles.Set(CURLOPT_INFILESIZE_LARGE, size);
+  const auto is_expect = [](const HttpHeaderItem& header) {
+    return EqualIgnoringCase(header.Name, "Expect");
+  };
+  if (size <= kSmallestAnnouncedBody &&
+      std::ranges::none_of(request.params.HeaderFields, is_expect)) {
+    handles.AddHeader("Expect:");
+  }
+}
+
+void SetMethod(CurlRequestHandles& handles, const Request& request) {
+  switch (request.type) {
+    case RequestType::kGet:
+      return;
+    case RequestType::kPost:
+      handles.Set(CURLOPT_POST, true);
+      handles.Set(CURLOPT_POSTFIELDSIZE_LARGE, request.bodies.InputSize());
+      return;
+    case RequestType::kPut:
+      return SetUpload(handles, request);
+    case RequestType::kDelete:
+      if (request.bodies.input()) SetUpload(handles, request);
+      return handles.Set(CURLOPT_CUSTOMREQUEST, "DELETE");
+    case RequestType::kHead:
+      return handles.Set(CURLOPT_NOBODY, true);
+  }
+  throw InvalidArgumentException("Invalid request type");
+}
+
+void SetHeaders(CurlRequestHandles& handles, const HttpHeaders& headers) {
+  for (const auto& [name, value] : headers) handles.AddHeader((name + ": " + value).c_str());
+  handles.Set(CURLOPT_HEADEROPT, CURLHEADER_SEPARATE);
+}
+
+struct AuthOptions {
+  CURLoption scheme, user, password;
+};
+constexpr AuthOptions kServerAuth{CURLOPT_HTTPAUTH, CURLOPT_USERNAME, CURLOPT_PASSWORD};
+constexpr AuthOptions kProxyAuth{CURLOPT_PROXYAUTH, CURLOPT_PROXYUSERNAME, CURLOPT_PROXYPASSWORD};
+
+void SetAuthOptions(CurlRequestHandles& handles, const RequestLog& log, const AuthOptions& options,
+                    const PlainCredentials& credentials) {
+  if (credentials.type == kProxyAuthAny) return;
+  const unsigned long scheme = credentials.type == kProxyAuthBasic  ? CURLAUTH_BASIC
+                               : credentials.type == kProxyAuthNtlm ? CURLAUTH_NTLM
+                                                                    : CURLAUTH_NEGOTIATE;
+  if (const CURLcode code = handles.TrySet(options.scheme, scheme); code != CURLE_OK) {
+    log(kTraceError) << (scheme == CURLAUTH_NTLM ? ": NTLM" : ": Negotiate")
+                     << " auth is unsupported by CURL, error code:" << int{code};
+    return;
+  }
+  // Without a name, if only an empty one, libcurl doesn't authenticate at all.
+  const bool has_name = !credentials.userName.empty();
+  if (has_name || scheme != CURLAUTH_BASIC) handles.Set(options.user, credentials.userName.c_str());
+  if (has_name) handles.Set(options.password, credentials.password.c_str());
+}
+
+// The variables of the process have no say here: reading them is the provider's business.
+void SetProxyOptions(CurlRequestHandles& handles, const RequestLog& log,
+                     const CurlProxyRecord& proxy) {
+  handles.Set(CURLOPT_PROXY, Bracketed(proxy.host).c_str());
+  handles.Set(CURLOPT_NOPROXY, "");
+  if (proxy.host.empty()) return;
+  handles.Set(CURLOPT_PROXYPORT, proxy.port);
+  SetAuthOptions(handles, log, kProxyAuth, proxy.credentials);
+}
+
+void SetKeepAlive(CurlRequestHandles& handles, const Request& request) {
+  handles.Set(CURLOPT_TCP_KEEPALIVE, true);
+  if (!request.settings.keep_alive) {
+    request.log(kTraceInfo) << " setopt CURLOPT_FORBID_REUSE ";
+    handles.Set(CURLOPT_FORBID_REUSE, true);
+  } else if (const std::uint32_t seconds = request.settings.keep_alive_ms / 1000; seconds > 0) {
+    request.log(kTraceInfo) << " setopt CURLOPT_TCP_KEEPIDLE " << seconds;
+    handles.Set(CURLOPT_TCP_KEEPIDLE, seconds);
+  }
+}
+
+void SetTimeouts(CurlRequestHandles& handles, const Request& request) {
+  const std::uint32_t standstill_ms = request.params.RequestTimeOut;
+  handles.Set(CURLOPT_CONNECTTIMEOUT_MS,
+              std::min<std::uint32_t>(request.ConnectTimeout(), INT_MAX));
+  handles.Set(CURLOPT_LOW_SPEED_TIME, standstill_ms == 0 ? 60 : (standstill_ms - 1) / 1000 + 1);
+  handles.Set(CURLOPT_LOW_SPEED_LIMIT, 1);
+}
+
+}  // namespace
+
+void PrepareCurlRequest(CurlRequestHandles& handles, const Request& request,
+                        const CurlProxyRecord& proxy) {
+  const RequestLog& log = request.log;
+  const std::uint32_t flags = request.settings.proxy_auth_flags;
+  const auto has = [&](std::uint32_t bits) { return (flags & bits) != 0; };
+  log(kTraceInfo) << " PrepareCurlRequest " << request.bodies.input();
+  log(kTraceInfo) << " proxy auth flags " << flags << ": basic " << has(kAllowBasic) << ": ntlm "
+                  << has(kAllowNtlmAsCurrentUser | kAllowNtlmWithPassword)
+                  << ": ntlm without passwd " << has(kAllowNtlmAsCurrentUser)
+                  << ": ntlm with passwd " << has(kAllowNtlmWithPassword) << ": negotiate "
+                  << has(kAllowNegotiate);
+
+  SetHttpVersion(handles, request);
+  if (!request.unix_socket.empty()) {
+    log(kTraceInfo) << " Using CURLOPT_UNIX_SOCKET_PATH " << request.unix_socket;
+    handles.Set(CURLOPT_UNIX_SOCKET_PATH, request.unix_socket.c_str());
+  }
+  handles.Set(CURLOPT_URL, request.url.text.c_str());
+  handles.Set(CURLOPT_PROTOCOLS_STR, "http,https");
+  SetHeaders(handles, request.params.HeaderFields);
+  SetMethod(handles, request);
+  log(kTraceInfo) << " MaximumRedirectsCount " << request.params.MaximumRedirectsCount;
+  handles.Set(CURLOPT_FOLLOWLOCATION, false);
+  SetAuthOptions(handles, log, kServerAuth, request.credentials);
+  SetProxyOptions(handles, log, proxy);
+  if (!request.accept_encoding.empty()) {
+    log(kTraceDebug) << " Set CURLOPT_ACCEPT_ENCODING " << request.accept_encoding;
+    handles.Set(CURLOPT_ACCEPT_ENCODING, request.accept_encoding.c_str());
+  }
+  SetKeepAlive(handles, request);
+  SetTimeouts(handles, request);
+  handles.Set(CURLOPT_BUFFERSIZE, kReceiveBufferSize);
+  handles.Set(CURLOPT_NOSIGNAL, true);
+  handles.Set(CURLOPT_DNS_CACHE_TIMEOUT, 0);
+  // Else a transfer that ends during its lookup has all others wait for the resolver's thread.
+  handles.Set(CURLOPT_QUICK_EXIT, true);
+}
+
+}  // namespace network_services::http_client
