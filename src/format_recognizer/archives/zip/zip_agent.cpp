@@ -1,0 +1,235 @@
+// ZIP archives and the formats that are made of them, by the names of their entries and by the
+// content of a few.
+//
+// The first entries are walked as they come, which needs only the beginning of the data and decides
+// most files. Then comes the central directory; when that doesn't decide either, the first walk is
+// taken up again.
+
+#include <optional>
+
+#include <oxu/runtime/text/string_view.h>
+
+#include "format_recognizer/archives/archive_agents.h"
+#include "format_recognizer/archives/zip/content_types.h"
+#include "format_recognizer/archives/zip/zip_archive.h"
+
+namespace format_recognizer {
+namespace {
+
+// The first walk stops at the entry that reaches this offset.
+constexpr std::uint64_t kStreamingLimit = 16384;
+// A sound archive has one entry of each telling name; a hostile one, thousands that unpack well.
+constexpr std::size_t kMostExtractions = 16;
+
+constexpr std::string_view kManifest = "META-INF/MANIFEST.MF";
+constexpr std::string_view kContentTypes = "[Content_Types].xml";
+
+constexpr struct {
+  std::string_view type;
+  Format format;
+} kOpenDocumentTypes[] = {
+    {"application/vnd.oasis.opendocument.text", OfficeOdt},
+    {"application/vnd.oasis.opendocument.spreadsheet", OfficeOds},
+    {"application/vnd.oasis.opendocument.presentation", OfficeOdp},
+    {"application/vnd.sun.xml.writer", OfficeSxw},
+};
+
+// The formats that content types tell.
+constexpr Format kPackageFormats[] = {
+    OfficeOpenxml, OfficeMSOfficeMacro, OfficeXps,    MSOfficeDocx, MSOfficeDotx,
+    MSOfficeDocm,  MSOfficeDotm,        MSOfficeXlsx, MSOfficeXlsm, MSOfficeXltx,
+    MSOfficeXltm,  MSOfficeXlsb,        MSOfficeXlam, MSOfficePptx, MSOfficePotx,
+    MSOfficePptm,  MSOfficePotm,        MSOfficePpsx, MSOfficePpsm, ExecutableAppx};
+
+bool IsNamed(const ZipEntry& entry, std::string_view name) {
+  return oxu::text::EqualsIgnoreCaseAscii(entry.name, name);
+}
+
+bool HasEnding(const ZipEntry& entry, std::string_view ending) {
+  const std::string_view name = entry.name;
+  return name.size() >= ending.size() &&
+         oxu::text::EqualsIgnoreCaseAscii(name.substr(name.size() - ending.size()), ending);
+}
+
+// Whether a telling entry is likely to follow, however far away.
+bool IsPromising(const ZipEntry& entry) {
+  return entry.has_java_mark || IsNamed(entry, "META-INF/") || IsNamed(entry, "AppxMetadata/") ||
+         HasEnding(entry, ".rels") || HasEnding(entry, ".class");
+}
+
+class ZipClassifier {
+ public:
+  ZipClassifier(ZipArchive& archive, const Request& request)
+      : archive_(archive), request_(request), confidence_(archive.HasPrefix() ? 80 : 100) {}
+
+  Answer Classify() {
+    if (Decision decision = Stream()) return *decision;
+    if (request_.partial) {
+      if (archive_.size() < kStreamingLimit) return eBufferTooSmall;
+      if (!request_.Wants(ExecutableAppx)) return Plain(sOk);
+    }
+    if (Decision decision = WalkDirectory()) return *decision;
+    return WalkRest();
+  }
+
+ private:
+  // The answer, be it a failure; without one the walk goes on.
+  using Decision = std::optional<Answer>;
+
+  Decision Stream() {
+    for (bool keep_going = false;;) {
+      ZipEntry entry;
+      const result_t read = ReadMeasured(walked_, entry);
+      if (Failed(read)) return read;
+      if (read == oxu::sFalse) return Plain(sOk);
+      if (Decision decision = TestStreamed(entry)) return decision;
+      keep_going = keep_going || IsPromising(entry);
+      if (!keep_going && entry.end >= kStreamingLimit) return std::nullopt;
+      walked_ = entry.end;
+    }
+  }
+
+  Decision WalkDirectory() {
+    ZipDirectory directory;
+    if (Failed(archive_.FindDirectory(directory))) return std::nullopt;
+    ZipEntry entry;
+    result_t read;
+    while ((read = archive_.ReadNextEntry(directory, entry)) == sOk) {
+      if (Decision decision = TestListed(entry)) return decision;
+    }
+    return Succeeded(read) && has_manifest_ ? IfWanted(ArchiveJar) : std::nullopt;
+  }
+
+  Answer WalkRest() {
+    ZipEntry entry;
+    result_t read;
+    for (; (read = ReadMeasured(walked_, entry)) == sOk; walked_ = entry.end) {
+      if (Decision decision = TestListed(entry)) return *decision;
+    }
+    // Entries that are yet to come may still tell more.
+    const bool cut = read == eBufferTooSmall;
+    const result_t code = cut ? sPartialOk : sOk;
+    if (has_manifest_ && request_.Wants(ArchiveJar)) return {ArchiveJar, confidence_, code};
+    const Answer plain = Plain(code);
+    return cut && Failed(plain.code()) ? eBufferTooSmall : plain;
+  }
+
+  Decision TestStreamed(const ZipEntry& entry) {
+    if (IsNamed(entry, "classes.dex")) return Special(IfWanted(ExecutableApk));
+    if (IsNamed(entry, kManifest)) return Special(TestManifest(entry));
+    if (IsNamed(entry, "mimetype") && entry.offset == 0) return Special(TestMimeType(entry));
+    if (IsNamed(entry, kContentTypes)) return Special(TestContentTypes(entry));
+    return std::nullopt;
+  }
+
+  Decision TestListed(const ZipEntry& entry) {
+    if (IsNamed(entry, "AndroidManifest.xml")) return Special(IfWanted(ExecutableApk));
+    if (IsNamed(entry, "AppxManifest.xml") || IsNamed(entry, "AppxBlockMap.xml") ||
+        IsNamed(entry, "AppxSignature.p7x")) {
+      return Special(IfWanted(ExecutableAppx));
+    }
+    if (IsNamed(entry, kManifest)) {
+      has_manifest_ = true;
+      return Special(std::nullopt);
+    }
+    if (IsNamed(entry, kContentTypes)) return Special(TestContentTypes(entry));
+    return std::nullopt;
+  }
+
+  Decision TestManifest(const ZipEntry& entry) {
+    if (!request_.WantsAny({ArchiveJar, ExecutableApk})) return std::nullopt;
+    return TestContent(entry, 512 * 1024, [this](Bytes text) {
+      const bool android = text.Contains("AndroidManifest.xml") || text.Contains("classes.dex");
+      return IfWanted(android ? ExecutableApk : ArchiveJar);
+    });
+  }
+
+  Decision TestMimeType(const ZipEntry& entry) {
+    if (!request_.WantsAny({OfficeOdt, OfficeOds, OfficeOdp, OfficeSxw}) || !entry.IsStored() ||
+        entry.extra_size != 0) {
+      return std::nullopt;
+    }
+    return TestContent(entry, 1000, [this](Bytes text) -> Decision {
+      for (const auto& [type, format] : kOpenDocumentTypes) {
+        if (text.text() == type) return IfWanted(format);
+      }
+      return std::nullopt;
+    });
+  }
+
+  Decision TestContentTypes(const ZipEntry& entry) {
+    const auto wanted = [this](Format format) { return request_.Wants(format); };
+    if (std::ranges::none_of(kPackageFormats, wanted)) return std::nullopt;
+    return TestContent(entry, 32 * 1024, [this](Bytes text) {
+      Answer answer = ClassifyContentTypes(text, request_, confidence_);
+      return Succeeded(answer.code()) ? Decision(std::move(answer)) : std::nullopt;
+    });
+  }
+
+  template <class Test>
+  Decision TestContent(ZipEntry entry, std::uint64_t most, Test test) {
+    if (extracted_.size() == kMostExtractions || std::ranges::count(extracted_, entry.offset)) {
+      return std::nullopt;
+    }
+    extracted_.push_back(entry.offset);
+
+    std::vector<std::uint8_t> content;
+    result_t result = archive_.Measure(entry);  // the directory's entries are not yet
+    if (Succeeded(result)) result = archive_.Extract(entry, most, content);
+    if (Failed(result)) return result;
+    return test(Bytes(content.data(), content.size()));
+  }
+
+  result_t ReadMeasured(std::uint64_t offset, ZipEntry& entry) {
+    const result_t read = archive_.ReadEntry(offset, entry);
+    return read == sOk ? archive_.Measure(entry) : read;
+  }
+
+  Decision IfWanted(Format format) const {
+    return request_.Wants(format) ? Decision(Answer(format, confidence_)) : std::nullopt;
+  }
+
+  // An archive with a telling name is no plain one, whatever comes of the test.
+  Decision Special(Decision decision) {
+    plain_ = false;
+    return decision;
+  }
+
+  Answer Plain(result_t code) const {
+    return plain_ ? request_.IfWanted(ArchiveZip, confidence_, code) : eNotMatched;
+  }
+
+  ZipArchive& archive_;
+  const Request& request_;
+  const std::uint32_t confidence_;
+  std::uint64_t walked_ = 0;  // the entry at which the walk of local headers stands
+  bool plain_ = true;
+  bool has_manifest_ = false;
+  std::vector<std::uint64_t> extracted_;
+};
+
+Answer Classify(ZipArchive archive, const Request& request) {
+  if (const result_t opened = archive.Open(); Failed(opened)) return opened;
+  return ZipClassifier(archive, request).Classify();
+}
+
+Answer Recognize(Bytes data, const Request& request) {
+  return Classify({{data, request.ShortInput()}, data.size()}, request);
+}
+
+Answer RecognizeIO(oxu::IIO& io, const Request& request) {
+  std::uint64_t size = 0;
+  if (Failed(io.GetSize(&size))) return eNotMatched;
+  return Classify({{io, ZipArchive::kLargestRead}, size}, request);
+}
+
+constexpr auto kCapabilities = Capabilities(kPackageFormats, {.min = 4}) +
+                               Capabilities({ArchiveZip, ArchiveJar, ExecutableApk, OfficeOdt,
+                                             OfficeOds, OfficeOdp, OfficeSxw},
+                                            {.min = 4});
+
+}  // namespace
+
+constinit const Agent ZipAgent{kCapabilities, Recognize, RecognizeIO};
+
+}  // namespace format_recognizer
