@@ -78,7 +78,7 @@ bool ReadEntry(std::string_view text, Permissions* granted, Permissions* decided
   if (std::count(text.begin(), text.end(), ';') < 5) return false;
   const std::string_view type = Cut(&text, ';');
   Cut(&text, ';');
-  std::uint32_t bits;
+  std::uint32_t bits = 0;
   if (!ReadRights(Cut(&text, ';'), &bits)) return false;
   Cut(&text, ';');
   Cut(&text, ';');
