@@ -9,6 +9,7 @@
 #include "dns_client/service/dns_client_dispatchers.h"
 #include "filesystem_services/file_io_factory.h"
 #include "filesystem_services/temporary_io_factory.h"
+#include "format_recognizer/engine/format_recognizer.h"
 #include "key_value_storage/dispatcher.h"
 #include "network_services/auth/http_auth_provider.h"
 #include "network_services/http_factory/dispatcher.h"
@@ -49,7 +50,8 @@ constexpr FactoryStep kFactorySteps[] = {
     {0x4C090AC5, Absent},  // file information extractor
     {0xBC40D42B, Absent},  // stream hash
     {0xCFE29D72, Absent},  // shared file accessor
-    {0x7E38CEC9, Absent},  // format recognizer
+    {format_recognizer::CLSID_FormatRecognizer,
+     kComponentFactory<format_recognizer::FormatRecognizer>},
     {FactoryStep::kEveryId, dns_client::DnsClientResolverDispatcher},
     {FactoryStep::kEveryId, dns_client::DnsClientFactoriesDispatcher},
     {0x2BCEB3A9, Absent},  // URL normalizer
