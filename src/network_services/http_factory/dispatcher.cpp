@@ -1,9 +1,13 @@
 #include "network_services/http_factory/dispatcher.h"
 
+#include "network_services/asio_wrapper/client_factory.h"
 #include "network_services/curl_client/factories/advanced_factory.h"
 #include "network_services/curl_client/factories/http_client_factory_impl.h"
 #include "network_services/curl_client/factories/updater_factory.h"
 #include "network_services/http_factory/quality_stat_sender.h"
+#include "network_services/http_selector/deprecated_factory_selector.h"
+#include "network_services/http_selector/factory_selector.h"
+#include "network_services/http_selector/revocation_selector.h"
 #include "oxu/runtime/object/factory.h"
 
 namespace network_services::http_client {
@@ -17,6 +21,12 @@ constexpr oxu::ClassEntry kClasses[] = {
     {CLSID_AdvancedHttpClientFactoryOld, oxu::kSerializerFactory<AdvancedHttpClientFactoryImpl>},
     {CLSID_AdvancedHttpClientFactoryForUpdaterOld,
      kComponentFactory<AdvancedHttpClientFactoryForUpdaterImpl>},
+    {CLSID_HttpClientFactoryPplImpl, kComponentFactory<HttpClientFactoryPplImpl>},
+    {CLSID_HttpFactorySelector, kSelectorFactory<HttpFactorySelector, GetObjectFactory>},
+    {CLSID_HttpFactorySelectorForDeprecatedFactory,
+     kSelectorFactory<HttpFactorySelectorForDeprecatedFactory, GetObjectFactory>},
+    {certificate_revocation_checker::CLSID_CertRevokeFacadeSelector,
+     kSelectorFactory<certificate_revocation_checker::CertRevokeFacadeSelector, GetObjectFactory>},
     {CLSID_HttpQualityStatSender, kComponentFactory<HttpQualityStatSender>},
 };
 
