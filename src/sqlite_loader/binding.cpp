@@ -43,6 +43,6 @@ class SqliteLoader {
 }  // namespace
 
 // Never destroyed: a host may release its storages while the process ends.
-void Load() { [[maybe_unused]] static const SqliteLoader& loader = *new SqliteLoader; }
+void Load() { [[gnu::used]] static const SqliteLoader* const loader = new SqliteLoader; }
 
 }  // namespace oxu::sqlite_loader

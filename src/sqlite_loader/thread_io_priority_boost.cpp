@@ -1,20 +1,36 @@
 #include "sqlite_loader/thread_io_priority_boost.h"
 
 #include "oxu/runtime/sync/thread_priority.h"
+#include "oxu/runtime/time/clock.h"
 
 namespace oxu::data_storage {
 namespace {
 
 constexpr std::uint32_t kNormalPriority = 2;
 
+// Asking the locator and the system adds a quarter to a small read. So where there was no
+// performance manager and nothing to raise, that is taken to hold for the next millisecond.
+struct Unrestricted {
+  static constexpr std::uint64_t kTicks = platform::kTicksPerSecond / 1000;
+  const IServiceLocator* locator;
+  std::uint64_t until;
+};
+constinit thread_local Unrestricted unrestricted{};
+
 }  // namespace
 
-ThreadIoPriorityBoost::ThreadIoPriorityBoost(IServiceLocator* locator) {
+ThreadIoPriorityBoost::ThreadIoPriorityBoost(IServiceLocator* locator)
+    : former_priority_(kNormalPriority) {
+  const std::uint64_t now = GetPerformanceCounter();
+  if (unrestricted.locator == locator && now < unrestricted.until) return;
+
   ObjectPtr<IThreadPerformanceControl> control;
   if (Succeeded(GetInterface(locator, control))) control->FreezeCurrentThread(freeze_.Ref());
   former_priority_ = GetCurrentThreadIoPriority();
   if (former_priority_ < kNormalPriority) {
     SetThreadIoPriority(kNormalPriority);
+  } else if (!control) {
+    unrestricted = {locator, now + Unrestricted::kTicks};
   }
 }
 
