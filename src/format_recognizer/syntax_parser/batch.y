@@ -6,6 +6,8 @@
 %define api.prefix {batch_}
 %define api.pure full
 %define api.value.type {int}
+/* A reduction in spite of a wrong token would leave the states in which errors are recovered. */
+%define lr.default-reduction consistent
 %param {void* lexer}
 %parse-param {format_recognizer::syntax_parser::SyntaxCounts& counts}
 
@@ -16,9 +18,6 @@
 %code {
 int yylex(int* value, void* lexer);
 static void yyerror(void*, format_recognizer::syntax_parser::SyntaxCounts&, const char*) {}
-
-// The commands of a chain are statements; one alone is what its own rule makes of it.
-static int Joined(int commands) { return commands > 1 ? commands : 0; }
 }
 
 %token EOL JOINT PERCENT_STAR PERCENT_TILDE REDIRECTION TWO_PERCENTS
@@ -30,16 +29,8 @@ static int Joined(int commands) { return commands > 1 ? commands : 0; }
 
 %%
 
-script
-  : lines
-  | lines line                                          { counts.statements += Joined($2); }
-  ;
-lines
-  : %empty
-  | lines EOL
-  | lines line EOL                                      { counts.statements += Joined($2); }
-  | lines skipped_line
-  ;
+script: lines | lines line;
+lines: %empty | lines EOL | lines line EOL | lines skipped_line;
 skipped_line: error EOL                                 { ++counts.errors; yyerrok; };
 
 group: '(' sequence ')'                                 { ++counts.constructs; };
@@ -54,16 +45,19 @@ sequence_lines
   | sequence_lines skipped_line
   ;
 
-/* Its value is the number of its commands. */
+/* In a group or in a chain, each known command is a statement. The value of a line or a command is
+ * the number of those that are not counted yet. */
 line
-  : chain
-  | chain joint  /* before a comment */
+  : command
+  | command joint  /* before a comment */
+  | chain                                               { $$ = 0; }
+  | chain joint                                         { $$ = 0; }
   | '@'                                                 { $$ = 0; }
   | ':' label                                           { $$ = 0; }
   ;
 chain
-  : command                                             { $$ = 1; }
-  | chain joint command                                 { $$ = $1 + 1; }
+  : command joint command                               { counts.statements += $1 + $3; }
+  | chain joint command                                 { counts.statements += $3; }
   ;
 joint: '&' | JOINT;
 
@@ -75,11 +69,11 @@ label
   ;
 
 command
-  : known_command
-  | program arguments                                   { ++counts.auxiliary; }
-  | variable other_arguments                            { ++counts.auxiliary; }
-  | variable known_command                              { ++counts.constructs; }
-  | REDIRECTION operand known_command                   { ++counts.constructs; }
+  : known_command                                       { $$ = 1; }
+  | program arguments                                   { $$ = 0; ++counts.auxiliary; }
+  | variable other_arguments                            { $$ = 0; ++counts.auxiliary; }
+  | variable known_command                              { $$ = 1; ++counts.constructs; }
+  | REDIRECTION operand known_command                   { $$ = 1; ++counts.constructs; }
   ;
 program: WORD | NET_WORD | TEXT;
 

@@ -4,6 +4,8 @@
 %define api.prefix {vbscript_}
 %define api.pure full
 %define api.value.type {int}
+/* A reduction in spite of a wrong token would leave the states in which errors are recovered. */
+%define lr.default-reduction consistent
 %param {void* lexer}
 %parse-param {format_recognizer::syntax_parser::SyntaxCounts& counts}
 

@@ -1,0 +1,76 @@
+#include "agent_cases.h"
+
+#include <gtest/gtest.h>
+
+#include "oxu/runtime/io/memory_io.h"
+
+namespace format_recognizer {
+
+void PrintTo(const Verdict& verdict, std::ostream* out) {
+  *out << std::hex << verdict.format << std::dec << "/" << verdict.confidence;
+}
+
+namespace {
+
+// Never gives as much as it is asked for.
+class HesitantIO : public oxu::MemoryIO {
+ public:
+  using MemoryIO::MemoryIO;
+  result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
+    return MemoryIO::Read(buffer, size - size / 3, read);
+  }
+};
+
+std::vector<format_id_t> FormatsOf(const Agent& agent) {
+  std::vector<format_id_t> formats;
+  for (const FormatCapability& row : agent.capabilities) formats.push_back(row.formatId);
+  return formats;
+}
+
+}  // namespace
+
+void ExpectAnswers(const Agent& agent, std::initializer_list<Case> cases) {
+  for (const Case& each : cases) {
+    const std::vector<format_id_t> wanted = each.wanted.empty() ? FormatsOf(agent) : each.wanted;
+    const Request request{wanted, (each.mode & kPartial) != 0, (each.mode & kExact) != 0};
+    const auto expect = [&](const Answer& answer, const char* source) {
+      EXPECT_EQ(answer.code(), each.code) << each.name << source;
+      EXPECT_EQ(answer.verdicts(), each.verdicts) << each.name << source;
+    };
+    if (!(each.mode & kStreamOnly)) expect(agent.recognize(Bytes(each.data), request), "");
+    if (agent.recognize_io && !(each.mode & (kBufferOnly | kPartial))) {
+      expect(agent.recognize_io(*oxu::MakeObject<HesitantIO>(each.data), request), ", as a stream");
+    }
+  }
+}
+
+Answer AskStream(const Agent& agent, oxu::IIO& io) {
+  return agent.recognize_io(io, {FormatsOf(agent)});
+}
+
+std::string Le(std::uint64_t number, int width) {
+  std::string bytes;
+  for (; width > 0; --width, number >>= 8) bytes += static_cast<char>(number);
+  return bytes;
+}
+
+std::string Be(std::uint64_t number, int width) {
+  const std::string bytes = Le(number, width);
+  return {bytes.rbegin(), bytes.rend()};
+}
+
+std::string Zeros(std::size_t count) { return std::string(count, '\0'); }
+
+std::string Repeated(const std::string& piece, std::size_t count) {
+  std::string data;
+  for (; count > 0; --count) data += piece;
+  return data;
+}
+
+std::string Patched(std::string data,
+                    std::initializer_list<std::pair<std::size_t, std::string>> patches) {
+  for (const auto& [offset, bytes] : patches) data.replace(offset, bytes.size(), bytes);
+  return data;
+}
+
+}  // namespace format_recognizer
