@@ -8,6 +8,9 @@
 #include "network_services/http_selector/deprecated_factory_selector.h"
 #include "network_services/http_selector/factory_selector.h"
 #include "network_services/http_selector/revocation_selector.h"
+#include "network_services/revocation/async_facade/async_cert_revoke_facade.h"
+#include "network_services/revocation/cache/cert_revoke_cache.h"
+#include "network_services/revocation/facade/cert_revoke_facade.h"
 #include "oxu/runtime/object/factory.h"
 
 namespace network_services::http_client {
@@ -15,6 +18,7 @@ namespace network_services::http_client {
 namespace {
 
 using oxu::kComponentFactory;
+namespace revocation = certificate_revocation_checker;
 
 constexpr oxu::ClassEntry kClasses[] = {
     {CLSID_HttpClientFactoryImpl, kComponentFactory<HttpClientFactoryImpl>},
@@ -25,8 +29,13 @@ constexpr oxu::ClassEntry kClasses[] = {
     {CLSID_HttpFactorySelector, kSelectorFactory<HttpFactorySelector, GetObjectFactory>},
     {CLSID_HttpFactorySelectorForDeprecatedFactory,
      kSelectorFactory<HttpFactorySelectorForDeprecatedFactory, GetObjectFactory>},
-    {certificate_revocation_checker::CLSID_CertRevokeFacadeSelector,
-     kSelectorFactory<certificate_revocation_checker::CertRevokeFacadeSelector, GetObjectFactory>},
+    {revocation::CLSID_CertRevokeFacadeSelector,
+     kSelectorFactory<revocation::CertRevokeFacadeSelector, GetObjectFactory>},
+    {revocation::CLSID_CertRevokeFacade,
+     kComponentFactory<revocation::CertRevokeFacadeOf<GetObjectFactory>>},
+    {revocation::CLSID_AsyncCertRevokeFacade, kComponentFactory<revocation::AsyncCertRevokeFacade>},
+    {revocation::CLSID_CertRevokeCacheInKeyValueStorage,
+     kComponentFactory<revocation::CertRevokeCacheInKeyValueStorage>},
     {CLSID_HttpQualityStatSender, kComponentFactory<HttpQualityStatSender>},
 };
 

@@ -37,7 +37,7 @@ std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
       Line(tracer(), kTraceInfo) << "Certificate status found but EXPIRED: "
                                  << TimeText{verification.time} << " > "
                                  << TimeText{stored.validTill};
-      return;
+      if (answer.status != CertificateStatus::kRevoked) return;
     }
     *info = std::move(stored);
     status = answer.status;

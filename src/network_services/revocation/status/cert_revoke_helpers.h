@@ -21,6 +21,8 @@ class CertRevokeHelpers {
   Memo& memo() const { return *memo_; }
 
   // None for an answer that has expired; one that fails its verification is deleted too.
+  // A revocation counts as expired from its own time on, and so is always due for a refresh. It is
+  // found all the same: while the responder can't be asked, an older CRL must not undo it.
   std::optional<CertificateStatus> TryToFindCertificateInCache(OCSP_CERTID* id, Der key,
                                                                const Verification& verification,
                                                                StatusInfo* info) const;

@@ -33,7 +33,15 @@ class ResponseHandler : public Implements<IHttpRequestCallbackA, IExtendedReques
     Report(tracer_, *callback, [&] {
       const std::unique_ptr<StatusQuery> query = std::move(query_);
       const ScopeGuard record([&] { query->RecordRequest(result); });
-      return result == sOk && response ? Answered(*query, *response) : Unanswered(*query, result);
+      if (result != sOk || !response) return Unanswered(*query, result);
+      try {
+        return Answered(*query, *response);
+      } catch (const std::exception&) {
+        // A bad answer has no fallback, save that it must not make the walk forget a revocation.
+        if (query->cached() != CertificateStatus::kRevoked) throw;
+        TraceCurrentException(tracer_, kTag);
+        return CertificateStatus::kRevoked;
+      }
     });
     return sOk;
   }
