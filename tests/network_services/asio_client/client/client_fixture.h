@@ -17,6 +17,7 @@
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/io_context_thread_pool.h"
 #include "support/ca/test_ca.h"
+#include "support/kerberos/kerberos_realm.h"
 #include "support/servers/scripted_server.h"
 #include "support/test_services.h"
 
@@ -137,6 +138,7 @@ class ClientFixture : public testing::Test {
       "NTLM TlRMTVNTUAACAAAAAgACADgAAAAFgomiMDEyMzQ1NjcAAAAAAAAAABAAEAA6"
       "AAAABgIAAAAAAA9EAAIAAgBEAAEAAgBTAAAAAAA=";
 
+  const NtlmUsers no_current_user_{""};
   TestServices services_;
   const std::shared_ptr<IoContextThreadPool> io_ =
       CreateIoContextThreadPool(services_.locator.get(), u"test");

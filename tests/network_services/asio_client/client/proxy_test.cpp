@@ -1,7 +1,7 @@
 // Requests through proxies.
-#include <stdlib.h>
-
+#include <cstdlib>
 #include <deque>
+#include <filesystem>
 
 #include "client_fixture.h"
 #include "support/servers/squid.h"
@@ -52,9 +52,6 @@ struct Provider
 
 class ProxyTest : public ClientFixture {
  protected:
-  // Whoever runs the test, his tickets are not used.
-  static void SetUpTestSuite() { ::setenv("KRB5CCNAME", "MEMORY:none", 1); }
-
   ProxyTest() {
     services_.locator->Set<proxy_settings_provider::IProxySettingsProvider>(provider_);
   }
@@ -113,6 +110,28 @@ TEST_F(ProxyTest, PassesThroughSquidWithTheRightPassword) {
   EXPECT_EQ(first.connections(), 1u);
   EXPECT_EQ(first.Requests(2).at(0).Header("Proxy-Authorization"), std::nullopt);
   EXPECT_TRUE(provider_->reports.Take().empty());
+}
+
+TEST_F(ProxyTest, PassesThroughSquidWithATicket) {
+  const KerberosRealm realm;
+  realm.LogOn();
+  const std::filesystem::path keys = std::getenv("KRB5_KTNAME");
+  permissions(keys, std::filesystem::perms::others_read, std::filesystem::perm_options::add);
+  Squid squid({.directives = "auth_param negotiate program " +
+                             Squid::Helper("negotiate_kerberos_auth") +
+                             " -s HTTP/localhost -t none\n"
+                             "acl known proxy_auth REQUIRED\nhttp_access deny !known\n"});
+  provider_->proxies = {Proxy(squid.port())};
+  provider_->proxies[0].proxyHost = u"localhost";
+
+  const auto echo = AnswerRequests(
+      [](const Seen& seen) { return HttpAnswer(200, seen.body, "Connection: close\r\n"); });
+  ScriptedServer plain(echo);
+  ScriptedServer secure(Tls(), echo);
+  EXPECT_EQ(Fetch(Put(plain.Url(), "body")).body, "body");
+  EXPECT_EQ(plain.Requests(1).size(), 1u);
+  EXPECT_EQ(Fetch(Put(secure.Url(), "body")).body, "body");
+  EXPECT_EQ(squid.Requests(4).back().user, "alice@OXU.TEST");
 }
 
 TEST_F(ProxyTest, GoesOnToTheNextProxyAndTellsTheProvider) {

@@ -215,6 +215,17 @@ TEST_F(RequestTest, AnswersAnNtlmChallengeOnceAndKeepsThatConnectionToItself) {
   EXPECT_EQ(put("/open").body, "body");
 }
 
+TEST_F(RequestTest, SendsItsBodyWithATicket) {
+  const KerberosRealm realm;
+  ScriptedServer server(Always(HttpAnswer(200)));
+  RequestSettings request = Put(server.Url("/", "localhost"), "body");
+  request.httpAuthorization = Credentials(kProxyAuthNegotiate, "alice", "pw");
+  ASSERT_EQ(Fetch(request).status, 200);
+  const Seen seen = server.Requests(1).at(0);
+  EXPECT_THAT(*seen.Header("Authorization"), StartsWith("Negotiate YII"));
+  EXPECT_EQ(seen.body, "body");
+}
+
 TEST_F(RequestTest, SendsExactlyTheAnnouncedBody) {
   ScriptedServer server(
       AnswerRequests([](const Seen& seen) { return HttpAnswer(200, seen.body); }));
