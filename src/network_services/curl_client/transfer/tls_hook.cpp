@@ -96,11 +96,13 @@ TlsHook::TlsHook(Owner& owner, CurlRequestHandles& handles, Request& request)
   handles.Set(CURLOPT_SSL_CTX_FUNCTION, &SslCtxCallback);
   handles.Set(CURLOPT_SSL_CTX_DATA, this);
 
-  // libcurl reuses a connection only for the same CA blob, even one that is all comment.
+  // libcurl reuses a connection only for the same CA blob, even one that is all comment. By itself
+  // it would also give one of HTTP/1.1 to a client that wants HTTP/2.
   TlsRequestPolicy policy = MakePolicy();
-  handles.SetBlob(CURLOPT_CAINFO_BLOB, "# " + MakePolicyDigest(policy) +
-                                           (request.settings.trusted_time ? " t " : " ") +
-                                           request.ServerName() + "\n");
+  const ClientSettings& settings = request.settings;
+  handles.SetBlob(CURLOPT_CAINFO_BLOB,
+                  "# " + MakePolicyDigest(policy) + (settings.trusted_time ? " t " : " s ") +
+                      std::to_string(settings.http_version) + " " + request.ServerName() + "\n");
   verification_.emplace(log_.tracer(), std::move(policy));
 }
 

@@ -1,0 +1,103 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "network_services/http/configuration.h"
+#include "network_services/http/error_statistics.h"
+#include "network_services/http/headers.h"
+#include "network_services/http/masked_trace.h"
+#include "network_services/http/request_arguments.h"
+#include "network_services/http/request_callback.h"
+#include "network_services/http/result_codes.h"
+#include "support/collecting_tracer.h"
+
+namespace network_services::http_client {
+namespace {
+
+using namespace oxu;
+
+template <class T>
+std::string Traced(const T& value) {
+  const auto tracer = MakeObject<CollectingTracer>();
+  Trace(tracer, kTraceInfo) << value;
+  return tracer->lines().at(0).text;
+}
+
+TEST(MaskedTrace, HidesPasswordsOfUrls) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"https://me:pw@host:1/a", "https://me:???@host:1/a"},
+      {"to 'http://me:p@w@a/' or //you:pw@b", "to 'http://me:???@a/' or //you:???@b"},
+      {"http://me@host:80/", "http://me@host:80/"},
+      {"http://host:80/a:b@c", "http://host:80/a:b@c"}};
+  for (const auto& [text, masked] : kCases) EXPECT_EQ(Traced(MaskedUrl{text}), masked);
+}
+
+TEST(MaskedTrace, HidesTheValuesOfSecretHeaders) {
+  EXPECT_EQ(Traced(MaskedHeaders{"GET / HTTP/1.1\r\nauthorization: a\r\nX: 1\r\n"
+                                 "Proxy-Authorization:b\nLocation: http://u:p@h/\r\n\r\n"}),
+            "GET / HTTP/1.1\r\nauthorization: ???\r\nX: 1\r\n"
+            "Proxy-Authorization: ???\nLocation: http://u:???@h/\r\n\r\n");
+}
+
+TEST(Headers, BeginAnewWithEachAnswer) {
+  HttpHeaders headers;
+  EXPECT_EQ(ParseHeaderBlock("HTTP/1.1 200 Tunnel\r\nVia: proxy\r\n\r\n", headers), 1u);
+  EXPECT_EQ(ParseHeaderBlock("HTTP/2 200 Note: fine\r\n", headers), 0u);
+  ParseHeaderBlock("a:  b: c\r\nno colon\nempty:\r\n", headers);
+  EXPECT_EQ(headers, (HttpHeaders{{"a", "b: c"}, {"empty", ""}}));
+}
+
+TEST(Callbacks, HearTheCodesThatTheirFormKnows) {
+  struct Listener
+      : Implements<IHttpRequestCallbackA, IHttpRequestCallbackB, IHttpRequestCallbackC> {
+    result_t RequestCompleted(result_t result, const HttpResponseView*) override { return result; }
+  };
+  const auto listener = MakeObject<Listener>();
+  const auto heard = [](auto* callback, result_t result) {
+    return WrapCallback(nullptr, callback)->OnCompleted(nullptr, result, {}, {}, {}, {});
+  };
+  const struct {
+    result_t c, b, a;
+  } kCases[] = {
+      {eUnexpectedNetworkError, eUnexpected, eUnexpected},
+      {eCertificateRevocationRequestLimitExceeded, eInvalidPeerCertificate,
+       eInvalidPeerCertificate},
+      {eServerCertificateHasExpired, eServerCertificateHasExpired, eInvalidPeerCertificate},
+      {eCertificateUntrustedByOscpStappling, eCertificateUntrustedByOscpStappling,
+       eInvalidPeerCertificate},
+      {eServerCertificateIsRevoked, eServerCertificateIsRevoked, eServerCertificateIsRevoked},
+      {eTimeout, eTimeout, eTimeout}};
+  for (const auto& [c, b, a] : kCases) {
+    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackC*>(listener.get()), c), c);
+    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackB*>(listener.get()), c), b);
+    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackA*>(listener.get()), c), a);
+  }
+}
+
+TEST(Configuration, OlderFormsKeepOnlyWhatTheyHad) {
+  HttpClientConfig config;
+  config.maximumConnections = 3;
+  config.flags = 0x2 | kSkipCheckCertSubject;
+  config.dnsUsage = kDnsSystemResolver;
+  EXPECT_EQ(FromOldestConfig(config).flags, 0x2u);
+  const HttpClientConfig converted = FromOlderConfig(config);
+  EXPECT_EQ(converted.flags, 0x42u);
+  EXPECT_EQ(converted.maximumConnections, 3u);
+  EXPECT_EQ(converted.dnsUsage, kDnsDefault);
+}
+
+TEST(Credentials, PutTheDomainBeforeTheUser) {
+  const PlainCredentials ntlm =
+      ToCredentials(HttpProxyNtlmAuthorization{{}, u"me", u"HOME", u"pä"});
+  EXPECT_EQ(ntlm.type, kProxyAuthNtlm);
+  EXPECT_EQ(ntlm.userName, "HOME\\me");
+  EXPECT_STREQ(ntlm.password.c_str(), "pä");
+  EXPECT_TRUE(ToCredentials(HttpNegotiateAuthorization{{}, u"", u"", u"pw"}).password.empty());
+}
+
+TEST(Statistics, PackVersionsOfFourNumbersOnly) {
+  EXPECT_EQ(PackVersion("1.2.3.65535"), 0x0001'0002'0003'FFFFu);
+  for (const char* text : {"", "1.2.3", "1.2.3.x", "1.2.3.65536"}) EXPECT_EQ(PackVersion(text), 0u);
+}
+
+}  // namespace
+}  // namespace network_services::http_client

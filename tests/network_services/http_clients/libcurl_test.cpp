@@ -1,0 +1,636 @@
+// What only the client on libcurl does: its pause for revocation, its way through proxies and
+// resolvers, and its factories.
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include <oxu/dns_client/resolver.h>
+#include <oxu/network_services/http/http_statistics.h>
+#include <oxu/network_services/revocation/revocation.h>
+#include <oxu/runtime/telemetry_client.h>
+
+#include "client_fixture.h"
+#include "support/kerberos/kerberos_realm.h"
+
+namespace network_services::http_client {
+namespace {
+
+using namespace certificate_revocation_checker;
+using testing::ElementsAre;
+using testing::StartsWith;
+using Libcurl = ClientTest;
+
+// What a fake has been asked, on whatever thread.
+template <class T>
+class Log {
+ public:
+  void Add(T entry) {
+    const std::lock_guard lock(mutex_);
+    entries_.push_back(std::move(entry));
+  }
+  std::vector<T> Take() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(entries_, {});
+  }
+  T WaitForOne() {
+    std::vector<T> taken;
+    if (!Eventually([&] { return !(taken = Take()).empty(); })) throw std::runtime_error("none");
+    return taken.front();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<T> entries_;
+};
+
+struct Operation : Implements<ITaskHandle> {
+  result_t Wait() override { return sOk; }
+  result_t WaitFor(duration_t) override { return sOk; }
+  result_t Cancel() override { return cancelled = true, sOk; }
+  std::atomic<bool> cancelled = false;
+};
+
+// Leaves each verdict to the test.
+struct Checker : Implements<ICertificatesRevocationChecker2> {
+  struct Check {
+    ObjectPtr<IRevocationCheckCallback> callback;
+    ObjectPtr<Operation> operation;
+    std::size_t certificates;
+    std::string stapled;
+  };
+
+  result_t CheckCertificatesRevocation(const RevocationRequestSettings*, string_view_t,
+                                       DerChain chain, Der stapled, CheckPolicy, datetime_t,
+                                       IRevocationCheckCallback* callback,
+                                       IAsyncRequest** request) override {
+    const auto operation = MakeObject<Operation>();
+    *request = ObjectPtr(operation).relinquish();
+    checks.Add({ObjectPtr(callback), operation, chain.size(), {stapled.begin(), stapled.end()}});
+    return sOk;
+  }
+
+  Log<Check> checks;
+};
+
+class LibcurlRevocation : public ClientTest, public testing::WithParamInterface<std::uint32_t> {
+ protected:
+  LibcurlRevocation() { host_->Provide<ICertificatesRevocationChecker2>(checker_); }
+
+  HttpClientConfig Checking() const {
+    HttpClientConfig config = Config();
+    config.tlsConfig.checkCertificateRevocation = true;
+    config.httpProtocolVersion = GetParam();
+    return config;
+  }
+
+  const ObjectPtr<Checker> checker_ = MakeObject<Checker>();
+};
+INSTANTIATE_TEST_SUITE_P(, LibcurlRevocation, testing::Values(kHttp11, kHttp2));
+
+TEST_P(LibcurlRevocation, HoldsTheAnswerBackUntilTheVerdict) {
+  const Nginx server(NginxWith(root_.IssueCa("Intermediate").Issue()));
+  const std::string content = RandomBytes(3'000'000);
+  server.Serve("file", content);
+  server.Serve("small", "small");
+  const Client client = MakeClient(Checking());
+
+  for (const auto& [path, body] : {std::pair{"/small", std::string("small")}, {"/file", content}}) {
+    const Pending request =
+        Start(client, server.HttpsUrl(path, body == content ? "localhost" : "127.0.0.1"));
+    const Checker::Check check = checker_->checks.WaitForOne();
+    EXPECT_EQ(check.certificates, 3u);
+    EXPECT_EQ(request.operation->TimedWait(200), eTimeout);
+    EXPECT_EQ(request.outcome->output->text(), "");
+    check.callback->CertificateChecked(CertificateStatus::kGood);
+    EXPECT_TRUE(request.Get().body == body);
+  }
+
+  EXPECT_THAT(Send(client, server.HttpsUrl("/small")), HasStatus(200));
+  EXPECT_EQ(server.Requests(3).at(2).connection, server.Requests().at(0).connection);
+}
+
+TEST_P(LibcurlRevocation, HoldsAnUploadBackToo) {
+  const Nginx server(NginxWith(root_.Issue()));
+  const std::string content = RandomBytes(300'000);
+  const Pending request = Start(MakeClient(Checking()), server.HttpsUrl("/file"),
+                                {.type = RequestType::kPut, .body = content});
+  const Checker::Check check = checker_->checks.WaitForOne();
+  EXPECT_EQ(request.operation->TimedWait(100), eTimeout);
+  check.callback->CertificateChecked(CertificateStatus::kGood);
+  EXPECT_THAT(request.Get(), HasStatus(201));
+  EXPECT_TRUE(server.Read("file") == content);
+}
+
+// Each request gets a check of its own: none finds a connection or a session of another.
+TEST_P(LibcurlRevocation, LetsNobodyUseAConnectionWithoutAGoodVerdict) {
+  const Nginx server(NginxWith(root_.Issue()));
+  server.Serve("file", "content");
+  const Client client = MakeClient(Checking());
+  const Pending undecided = Start(client, server.HttpsUrl("/file"));
+  const Checker::Check first = checker_->checks.WaitForOne();
+
+  using End = void (*)(const Pending&, IRevocationCheckCallback&);
+  const std::pair<End, result_t> kEnds[] = {
+      {[](auto&, auto& check) { check.CertificateChecked(CertificateStatus::kRevoked); },
+       eInvalidPeerCertificate},
+      {[](auto& request, auto&) { request.operation->Cancel(); }, eCancelled},
+      {[](auto&, auto& check) { check.CheckFailed(eTimeout); },
+       eUnexpectedNetworkErrorOnCertificateRevocation},
+      {[](auto&, auto& check) { check.CheckFailed(eCrlHasExpired); }, eCrlHasExpired}};
+  for (const auto& [end, result] : kEnds) {
+    const std::size_t answered = server.Requests().size();
+    const Pending request = Start(client, server.HttpsUrl("/file"));
+    const Checker::Check check = checker_->checks.WaitForOne();
+    if (GetParam() == kHttp11) server.Requests(answered + 1);
+    end(request, *check.callback);
+    const Answer answer = request.Get();
+    EXPECT_THAT(answer, EndsWith(result));
+    EXPECT_EQ(answer.body, "");
+  }
+
+  undecided.operation->Cancel();
+  EXPECT_THAT(undecided.Get(), EndsWith(eCancelled));
+  EXPECT_TRUE(Eventually([&] { return first.operation->cancelled.load(); }));
+  first.callback->CertificateChecked(CertificateStatus::kGood);
+}
+
+TEST_P(LibcurlRevocation, DecidesAloneWhenAStapleIsOwed) {
+  const struct {
+    CertificateOptions certificate;
+    std::uint32_t policy;
+    result_t result;
+  } kCases[] = {
+      {{.must_staple = true}, kRevocationFull, eInvalidPeerCertificate},
+      {{.ocsp_urls = {"http://ocsp.test/"}}, kRevocationOcspStapling, eInvalidPeerCertificate},
+      {{}, kRevocationOcspStapling, sOk}};
+  for (const auto& [certificate, policy, result] : kCases) {
+    const Nginx server(NginxWith(root_.Issue(certificate)));
+    HttpClientConfig config = Checking();
+    config.certificateRevocationCheckPolicy = policy;
+    const Client client = MakeClient(config);
+    EXPECT_THAT(Send(client, server.HttpsUrl()), EndsWith(result));
+    EXPECT_THAT(Send(client, server.HttpsUrl()), EndsWith(result));
+  }
+  EXPECT_TRUE(checker_->checks.Take().empty());
+}
+
+TEST_F(Libcurl, FailsWithoutARevocationChecker) {
+  host_->Withhold(ICertificatesRevocationChecker::Id);
+  host_->Withhold(ICertificatesRevocationChecker2::Id);
+  ScriptedServer server(TlsWith(root_.Issue()), AnswerWith(200));
+  HttpClientConfig config = Config();
+  config.tlsConfig.checkCertificateRevocation = true;
+  EXPECT_TRUE(Failed(Send(MakeClient(config), server.Url()).result));
+  EXPECT_TRUE(server.Requests().empty());
+}
+
+TEST_F(Libcurl, TrustsNobodyWithoutRoots) {
+  const TemporaryFolder folder;
+  const std::filesystem::path roots = root_.WriteFiles(folder.path(), "ca").chain;
+  ScopedVariables variables;
+  variables.Set("SSL_CERT_FILE", roots);
+  ScriptedServer server(TlsWith(root_.Issue()), AnswerWith(200));
+  HttpClientConfig config = Config();
+  config.caCertificates = {};
+  config.serverAuthenticationStrategy = kDontUseCaCertificates;
+  EXPECT_THAT(Send(MakeClient(config), server.Url()), EndsWith(eInvalidPeerCertificate));
+
+  const ObjectPtr<IHttpClient> client = MakeOlderClient();
+  const auto trusting = [&](const std::filesystem::path& file) {
+    HttpRequestParams params;
+    params.SslCerificatesFile = file.u16string();
+    return client->SendRequest(text::ToWide(server.Url()), params, RequestType::kGet, nullptr,
+                               nullptr, nullptr);
+  };
+  EXPECT_EQ(trusting(roots), sOk);
+  EXPECT_EQ(trusting(""), eInvalidPeerCertificate);
+  EXPECT_EQ(trusting(folder.path() / "missing"), eInvalidSslCertificatesPath);
+}
+
+TEST_F(Libcurl, TakesASilentCloseAsTheEndOfABodyWithoutLength) {
+  const std::pair<const char*, result_t> kCases[] = {
+      {"", sOk}, {"Content-Length: 9\r\n", eUnexpectedNetworkError}};
+  for (const auto& [header, result] : kCases) {
+    ScriptedServer server(TlsWith(root_.Issue()), [&](ScriptedServer::Connection& peer) {
+      peer.ReadRequest();
+      peer.Send(std::string("HTTP/1.1 200 OK\r\n") + header + "\r\nbody");
+      peer.SkipTlsShutdown();
+    });
+    EXPECT_THAT(Send(MakeClient(), server.Url()), EndsWith(result));
+  }
+}
+
+TEST_F(Libcurl, FindsAUnixSocketInTheAuthorityOnly) {
+  const TemporaryFolder folder;
+  sockaddr_un address{AF_UNIX, {}};
+  const std::string path = folder.path() / "socket";
+  path.copy(address.sun_path, sizeof address.sun_path - 1);
+  const int listener = socket(AF_UNIX, SOCK_STREAM, 0);
+  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+  listen(listener, 1);
+  const Client client = MakeClient();
+  const Pending request = Start(client, "http://app.test:[" + path + "]/a");
+  ASSERT_EQ(request.started, sOk);
+  const int peer = accept(listener, nullptr, nullptr);
+  std::string head(1000, 0);
+  EXPECT_GT(read(peer, head.data(), head.size()), 0);
+  EXPECT_THAT(head, StartsWith("GET /a HTTP/1.1\r\nHost: app.test\r\n"));
+  const std::string answer = HttpAnswer(204);
+  EXPECT_GT(write(peer, answer.data(), answer.size()), 0);
+  EXPECT_THAT(request.Get(), HasStatus(204));
+  close(peer), close(listener);
+
+  ScriptedServer server(AnswerWith(200));
+  EXPECT_THAT(Send(client, server.Url(R"(/?f={"a":[1]})")), HasStatus(200));
+  EXPECT_EQ(server.Requests(1).at(0).target, R"(/?f={"a":[1]})");
+}
+
+TEST_F(Libcurl, RefusesToWaitInsideTheCallback) {
+  ScriptedServer server(Stall);
+  const auto outcome = MakeObject<Outcome>();
+  Pending request;
+  outcome->inside_callback = [&] { EXPECT_EQ(request.operation->Wait(), eInvalidState); };
+  request = Start(MakeClient(), server.Url(), {.outcome = outcome});
+  request.operation->Cancel();
+  EXPECT_THAT(request.Get(), EndsWith(eCancelled));
+}
+
+TEST_F(Libcurl, KeepsToTheLimitOfConnections) {
+  ScriptedServer server(AnswerWith(200));
+  HttpClientConfig config = Config();
+  config.maximumConnections = 2;
+  std::vector<Pending> requests;
+  for (int count = 0; count < 20; ++count)
+    requests.push_back(Start(MakeClient(config), server.Url()));
+  for (const Pending& request : requests) EXPECT_THAT(request.Get(), HasStatus(200));
+  const std::size_t shared = server.connections();
+  EXPECT_LE(shared, 2u);
+
+  config.flags |= kHttpClientBoundConnectionCache;
+  Send(MakeClient(config), server.Url());
+  EXPECT_EQ(server.connections(), shared + 1);
+}
+
+// Proxies.
+
+// Hands out a fixed list, and leaves each prompt to the test.
+struct Provider : Implements<IProxySettingsProvider> {
+  struct Prompt {
+    ProxySettings proxy;
+    ObjectPtr<IAsyncPromptCallbacks> callbacks;
+    ObjectPtr<Operation> operation;
+  };
+
+  result_t ResolveProxy(const wstring_t&, std::uint32_t, std::uint32_t, ProxyList* out) override {
+    *out = proxies;
+    return sOk;
+  }
+  result_t ResolveProxyAsync(const wstring_t&, std::uint32_t, IResolveProxyCallback*,
+                             ITaskHandle**) override {
+    return eNotImplemented;
+  }
+  result_t GetProxyAuthenticationAsync(const ProxySettings& proxy, IAsyncPromptCallbacks* callbacks,
+                                       ITaskHandle** out) override {
+    if (!has_prompt) return eNotFound;
+    const auto operation = MakeObject<Operation>();
+    *out = ObjectPtr(operation).relinquish();
+    prompts.Add({proxy, ObjectPtr(callbacks), operation});
+    return sOk;
+  }
+  result_t UpdateProxy(const wstring_t&, const ProxySettings& proxy, result_t outcome) override {
+    outcomes.Add({proxy.proxyPort, outcome});
+    return sOk;
+  }
+  result_t ConfirmProxy(const wstring_t&, const ProxySettings&) override { return eUnexpected; }
+
+  ProxyList proxies;
+  bool has_prompt = false;
+  Log<Prompt> prompts;
+  Log<std::pair<int, result_t>> outcomes;
+};
+
+// A proxy that answers by itself, once it has been given "alice:secret".
+ScriptedServer::Script WantsBasic(std::string also_offered = {}) {
+  return AnswerRequests([=](const ScriptedServer::Request& request) {
+    if (request.Header("Proxy-Authorization") == "Basic YWxpY2U6c2VjcmV0") {
+      return HttpAnswer(200, "let in");
+    }
+    return HttpAnswer(407, "who are you?", also_offered + "proxy-authenticate: basic realm=r\r\n");
+  });
+}
+
+class LibcurlProxies : public ClientTest {
+ protected:
+  LibcurlProxies() { host_->Provide<IProxySettingsProvider>(provider_); }
+
+  static constexpr char kUrl[] = "http://app.test/";
+  const ObjectPtr<Provider> provider_ = MakeObject<Provider>();
+};
+
+TEST_F(LibcurlProxies, TriesOneAfterTheOtherAndReportsEach) {
+  const ReservedPort closed;
+  ScriptedServer refusing(WantsBasic());
+  ScriptedServer working(WantsBasic("Proxy-Authenticate: Negotiate\r\n"));
+  provider_->proxies = {ProxyAt(closed.number()),
+                        ProxyAt(refusing.port(), kProxyAuthBasic, u"alice", u"wrong"),
+                        ProxyAt(working.port(), kProxyAuthAny, u"alice", u"secret")};
+  EXPECT_EQ(Send(MakeClient(), kUrl).body, "let in");
+  EXPECT_THAT(provider_->outcomes.Take(),
+              ElementsAre(std::pair<int, result_t>(closed.number(), eProxyUnreachable),
+                          std::pair<int, result_t>(refusing.port(), eProxyAccessDenied),
+                          std::pair<int, result_t>(working.port(), sOk)));
+
+  provider_->proxies = {};
+  EXPECT_THAT(Send(MakeClient(), "http://127.0.0.1:" + closed.text()), EndsWith(eCouldntConnect));
+  EXPECT_THAT(provider_->outcomes.Take(), ElementsAre(std::pair(0, eProxyUnreachable)));
+}
+
+TEST_F(LibcurlProxies, SendsCredentialsUnaskedAfterThreeSuccesses) {
+  ScriptedServer proxy(WantsBasic());
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthBasic, u"alice", u"secret")};
+  const Client client = MakeClient();
+  for (const std::size_t requests : {2, 4, 6, 7, 8}) {
+    EXPECT_EQ(Send(client, kUrl).body, "let in");
+    EXPECT_EQ(proxy.Requests().size(), requests);
+  }
+}
+
+TEST_F(LibcurlProxies, UsesNoSchemeThatTheFlagsForbid) {
+  ScriptedServer proxy(WantsBasic());
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthAny, u"alice", u"secret")};
+  HttpClientConfig config = Config();
+  config.proxyAuthorizationFlags = kNotSet & ~kAllowBasic;
+  EXPECT_THAT(Send(MakeClient(config), kUrl), HasStatus(407));
+  EXPECT_EQ(proxy.Requests().size(), 1u);
+}
+
+TEST_F(LibcurlProxies, PromptsForCredentials) {
+  ScriptedServer proxy(WantsBasic());
+  ScriptedServer open(AnswerWith(200, "next one"));
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthBasic), ProxyAt(open.port())};
+  provider_->has_prompt = true;
+  const Client client = MakeClient();
+
+  Pending request = Start(client, kUrl);
+  for (const char16_t* password : {u"wrong", u"secret"}) {
+    const Provider::Prompt prompt = provider_->prompts.WaitForOne();
+    EXPECT_EQ(prompt.proxy.proxyAuth.authType, kProxyAuthBasic);
+    prompt.callbacks->CompleteSuccess(ProxyAt(proxy.port(), kProxyAuthBasic, u"alice", password));
+  }
+  EXPECT_EQ(request.Get().body, "let in");
+
+  for (const auto& [error, body] :
+       {std::pair{eNotFound, "next one"}, {eCancelled, "who are you?"}}) {
+    request = Start(client, kUrl);
+    provider_->prompts.WaitForOne().callbacks->CompleteError(error);
+    EXPECT_EQ(request.Get().body, body);
+  }
+
+  request = Start(client, kUrl);
+  const Provider::Prompt unanswered = provider_->prompts.WaitForOne();
+  request.operation->Cancel();
+  EXPECT_THAT(request.Get(), EndsWith(eCancelled));
+  EXPECT_TRUE(unanswered.operation->cancelled);
+  EXPECT_EQ(unanswered.callbacks->CompleteSuccess(ProxyAt(open.port())), sOk);
+}
+
+TEST_F(Libcurl, AsksTheErrorHandlerOfTheOldestFactory) {
+  struct Handler : Implements<IHttpErrorHandler> {
+    result_t OnHttpError(IHttpClient*, std::uint32_t status, const HttpRequestInfo& request,
+                         HttpProxySettings* proxy) override {
+      EXPECT_EQ(status, 407u);
+      EXPECT_EQ(request.Url, u"http://app.test/");
+      proxy->AuthorizationSettings = HttpProxyBasicAuthorization{{}, "alice", "secret"};
+      return sOk;
+    }
+  };
+  ScriptedServer proxy(WantsBasic());
+  const auto factory = host_->Make<IDeprecatedHttpClientFactory>(CLSID_HttpClientFactoryImpl);
+  ObjectPtr<IHttpClient> client;
+  ASSERT_EQ(factory->CreateHttpClient(client.Ref()), sOk);
+  const auto get = [&] {
+    const auto output = MakeObject<TextIO>();
+    client->SendRequest(u"http://app.test/", {}, RequestType::kGet, nullptr, output.get(), nullptr);
+    return output->text();
+  };
+
+  HttpProxySettings settings{"127.0.0.1", proxy.port(), {}};
+  EXPECT_EQ(factory->SetProxySettings(&settings), sOk);
+  EXPECT_EQ(client->GetProxySettings(&settings), sFalse);
+  EXPECT_EQ(get(), "who are you?");
+  factory->SetErrorHandler(MakeObject<Handler>().get());
+  EXPECT_EQ(get(), "let in");
+  client->SetErrorHandler(nullptr);
+  EXPECT_EQ(get(), "who are you?");
+  EXPECT_EQ(client->SetProxySettings(&settings), sOk);
+  EXPECT_EQ(client->GetProxySettings(&settings), sOk);
+}
+
+TEST_F(Libcurl, NegotiatesWithTheCurrentUsersTicket) {
+  const KerberosRealm realm;
+  ScriptedServer server(AnswerRequests([](const ScriptedServer::Request& request) {
+    const auto token = request.Header("Authorization");
+    return token ? HttpAnswer(200, *token) : HttpAnswer(401, "", "WWW-Authenticate: Negotiate\r\n");
+  }));
+  const Client client = MakeClient();
+  const std::string url = server.Url("/", "localhost");
+  const Ask ask{.authorization = {HttpAuthorizationKind::kNegotiate, "", ""}};
+  EXPECT_THAT(Send(client, url, ask), HasStatus(401));
+  realm.LogOn();
+  EXPECT_THAT(Send(client, url, ask).body, StartsWith("Negotiate YII"));
+  EXPECT_THAT(
+      Send(client, url, {.authorization = {HttpAuthorizationKind::kNegotiate, "bob", "pw"}}),
+      EndsWith(eNotSupported));
+}
+
+// Resolvers.
+
+struct DnsClient : Implements<dns_client::IHostResolver2> {
+  result_t ResolveHost(string_view_t, vector_t<string_t>*) override { return eUnexpected; }
+  result_t ResolveHostWithTimeout(string_view_t host, vector_t<string_t>* addresses,
+                                  std::uint32_t) override {
+    asked.Add(std::string(host));
+    if (host != "app.test") return eNotFound;
+    addresses->push_back("127.0.0.1");
+    return sOk;
+  }
+
+  Log<std::string> asked;
+};
+
+TEST_F(Libcurl, RemembersTheHostsThatOnlyTheSystemKnows) {
+  const auto dns = MakeObject<DnsClient>();
+  host_->Provide<dns_client::IHostResolver2>(dns);
+  ScriptedServer server(AnswerWith(200));
+  const ReservedPort closed;
+  HttpClientConfig config = Config();
+  config.dnsUsage = kDnsClientAlsoForProxy;
+  const Client client = MakeClient(config);
+
+  EXPECT_THAT(Send(client, server.Url("/", "App.Test")), HasStatus(200));
+  EXPECT_THAT(Send(client, server.Url("/", "localhost")), HasStatus(200));
+  EXPECT_THAT(dns->asked.Take(), ElementsAre("app.test", "localhost"));
+  EXPECT_THAT(Send(client, "http://localhost:" + closed.text()), EndsWith(eCouldntConnect));
+  EXPECT_THAT(dns->asked.Take(), ElementsAre());
+  EXPECT_THAT(Send(client, server.Url("/", "localhost")), HasStatus(200));
+  EXPECT_THAT(dns->asked.Take(), ElementsAre("localhost"));
+
+  host_->flags().Set("HttpClient.DisableFallbackToSystemResolver", "true");
+  EXPECT_THAT(Send(MakeClient(config), server.Url("/", "localhost")),
+              EndsWith(eCouldntResolveHost));
+}
+
+TEST_F(Libcurl, GivesTheDnsClientAProxysHostOnlyWhenToldTo) {
+  const auto dns = MakeObject<DnsClient>();
+  host_->Provide<dns_client::IHostResolver2>(dns);
+  factory_ = host_->Make<IHttpClientFactory3>(stack_.factory);
+  QueryInterfaceOrThrow<IHttpClientFactoryConstruct>(factory_.get())->Construct({});
+  ScriptedServer proxy(AnswerWith(200));
+  HttpClientConfig config = Config();
+  config.flags |= kDisableFallbackToSystemDnsResolver;
+  config.proxySettings = ProxyAt(proxy.port());
+  config.proxySettings->proxyHost = u"localhost";
+
+  config.dnsUsage = kDnsDefault;
+  EXPECT_THAT(Send(MakeClient(config), "http://app.test/"), HasStatus(200));
+  EXPECT_THAT(dns->asked.Take(), ElementsAre());
+  config.dnsUsage = kDnsClientAlsoForProxy;
+  EXPECT_THAT(Send(MakeClient(config), "http://app.test/"), EndsWith(eCouldntResolveProxy));
+  EXPECT_THAT(dns->asked.Take(), ElementsAre("localhost"));
+}
+
+// Factories.
+
+TEST_F(Libcurl, MakesNoClientOfABadConfiguration) {
+  static constexpr std::uint8_t kText[] = {'1', '.', '3', '.', '6', '.', '1'};
+  static const CertificateBlob kBlobs[] = {{{kText, std::end(kText)}, kCertificatePem}, {{}, 7}};
+  host_->Withhold(dns_client::IHostResolver2::Id);
+  host_->Withhold(0x498B121B);  // the trust service
+  using Change = void (*)(HttpClientConfig&);
+  const std::pair<Change, result_t> kCases[] = {
+      {[](auto& c) {
+         c.certOid = {kText, std::end(kText)};
+       },
+       eInvalidArgument},
+      {[](auto& c) {
+         c.caCertificates = {kBlobs, kBlobs + 1};
+       },
+       eInvalidArgument},
+      {[](auto& c) {
+         c.caCertificates = {kBlobs + 1, kBlobs + 2};
+       },
+       eInvalidArgument},
+      {[](auto& c) { c.serverAuthenticationStrategy = kUseZevTrust; }, sOk},
+      {[](auto& c) { c.serverAuthenticationStrategy = kUseZevTrust, c.caCertificates = {}; },
+       eInvalidArgument},
+      {[](auto& c) {
+         c.tlsConfig.serverCertificateSignatureAlgorithms.push_back({SignatureEncryption::kEcdsa});
+       },
+       eNotSupported}};
+  Client client;
+  for (const auto& [change, result] : kCases) {
+    HttpClientConfig config = Config();
+    change(config);
+    EXPECT_EQ(TryMakeClient(config, client), result);
+  }
+  HttpClientConfig config = Config();
+  config.dnsUsage = kDnsClientAlsoForProxy;
+  EXPECT_TRUE(Failed(TryMakeClient(config, client)));
+}
+
+TEST_F(Libcurl, DropsTheDemandsOfTheConfigurationByFeatureFlag) {
+  ScriptedServer server(TlsWith(root_.Issue()), AnswerWith(200));
+  HttpClientConfig config = Config();
+  config.tlsConfig.certificateECDSAPublicKeySize = 48;
+  for (const auto& [value, result] : {std::pair{"True", eInvalidPeerCertificate}, {"true", sOk}}) {
+    host_->flags().Set("HttpClient.DisableStrictCetificate", value);
+    EXPECT_THAT(Send(MakeClient(config), server.Url()), EndsWith(result));
+  }
+}
+
+TEST_F(Libcurl, MakesAClientForTheInfrastructuresServers) {
+  const auto root = TestCertificate::Root("RSA root", {.rsa_bits = 2048});
+  struct TestRoots : Implements<ITestRootCertificateProvider> {
+    result_t GetCertificates(vector_t<vector_t<std::uint8_t>>* certificates) override {
+      certificates->push_back({der.begin(), der.end()});
+      return sOk;
+    }
+    std::vector<std::uint8_t> der;
+  };
+  const auto roots = MakeObject<TestRoots>();
+  roots->der = root.Der();
+  host_->Provide<ITestRootCertificateProvider>(roots);
+  ObjectPtr<IHttpClient> client;
+  ASSERT_EQ(host_->Make<IDeprecatedTlsHttpClientFactory>(stack_.deprecated_factory)
+                ->CreateQvInfrastructureCompatibleHttpClient(client.Ref()),
+            sOk);
+  const BytesRange own_root = root_der_;
+  ASSERT_EQ(QueryInterfaceOrThrow<IHttpClientCaCertificates>(client.get())
+                ->SetCaCertificateInfo({&own_root, &own_root + 1}),
+            sOk);
+  for (const auto& [certificate, result] :
+       {std::pair{root.Issue(), sOk}, {root_.Issue(), eInvalidPeerCertificate}}) {
+    ScriptedServer server(TlsWith(certificate), AnswerWith(200));
+    EXPECT_EQ(client->SendRequest(text::ToWide(server.Url()), {}, RequestType::kGet, nullptr,
+                                  nullptr, nullptr),
+              result);
+  }
+}
+
+TEST_F(Libcurl, TellsItsVersions) {
+  const auto versions = host_->Make<ISubComponentVersion>(stack_.factory);
+  TextRange text;
+  for (const auto& [component, pattern] : {std::pair{kComponentHttpClient, "[0-9.]+"},
+                                           {kComponentCurl, "[78]\\..*"},
+                                           {kComponentOpenSsl, "OpenSSL/3.*"},
+                                           {kComponentZlib, "1\\..*"}}) {
+    EXPECT_EQ(versions->GetVersionString(component, &text), sOk);
+    EXPECT_THAT(std::string(text.begin(), text.end()), testing::MatchesRegex(pattern));
+  }
+  EXPECT_EQ(versions->GetVersionString(4, &text), eUnexpected);
+}
+
+TEST_F(Libcurl, PassesStatisticsToWhoeverTheHostHas) {
+  struct Statistics : Implements<IStatisticsSendChecker, IStatisticsSender, ITelemetryClient> {
+    result_t NeedToSend(range_t<const char16_t*> name, IStatisticsSender** sender) override {
+      EXPECT_EQ(std::u16string(name.begin(), name.end()), u"0xa38e5722");
+      if (!std::exchange(wanted, true)) return sFalse;
+      *sender = ObjectPtr<IStatisticsSender>(this).relinquish();
+      return sOk;
+    }
+    result_t Send(const anyptr_view_t* record) override { return Note("checker ", *record); }
+    result_t Send(anyptr_view_t record) override { return Note("telemetry ", record); }
+    result_t Note(const char* way, const anyptr_view_t& record) {
+      sent.Add(way + std::to_string(record.get<HttpErrorInfo>().resultHttpStatusCode));
+      return eUnexpected;
+    }
+    void OnTaskException() override {}
+    result_t Reserved() override { return eNotImplemented; }
+    result_t Reserved1() override { return eNotImplemented; }
+    result_t Reserved3() override { return eNotImplemented; }
+    result_t Reserved4() override { return eNotImplemented; }
+    result_t Reserved5() override { return eNotImplemented; }
+    result_t Reserved6() override { return eNotImplemented; }
+    result_t Reserved7() override { return eNotImplemented; }
+    result_t Reserved8() override { return eNotImplemented; }
+
+    bool wanted = false;
+    Log<std::string> sent;
+  };
+  const auto statistics = MakeObject<Statistics>();
+  const auto send = [&](std::initializer_list<std::uint16_t> statuses) {
+    const auto sender = host_->Make<IHttpQualityStatSender>(CLSID_HttpQualityStatSender);
+    HttpErrorInfo info;
+    for (const std::uint16_t status : statuses) {
+      info.resultHttpStatusCode = status;
+      EXPECT_EQ(sender->SendHttpErrorInfoStat(info), sOk);
+    }
+  };
+  host_->Provide<IStatisticsSendChecker>(statistics);
+  send({400, 404});
+  host_->Provide<ITelemetryClient>(statistics);
+  send({500});
+  EXPECT_THAT(statistics->sent.Take(), ElementsAre("checker 404", "telemetry 500"));
+}
+
+}  // namespace
+}  // namespace network_services::http_client
