@@ -19,9 +19,10 @@ struct IPerformanceRevertScope : Interface<0x165F1E80> {
 
 struct IThreadPerformanceControl : Interface<0xA4543023> {
   virtual IObject* Reserved1(void*, void*) = 0;  // always null
+  // sFalse and no scope while restrictions are disabled. Releasing a scope does not leave it.
   virtual result_t EnterScenario(void* unused, IPerformanceScope** out) = 0;
   virtual IObject* Reserved2(void*, void*) = 0;  // always null
-  // `*out` is null when the calling thread is in no scenario.
+  // eNotFound, and `*out` is null, when the calling thread is in no scenario.
   virtual result_t FreezeCurrentThread(IPerformanceRevertScope** out) = 0;
 };
 
