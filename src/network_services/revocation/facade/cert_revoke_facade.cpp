@@ -92,7 +92,7 @@ ObjectPtr<ICertStatusRequester> CertRevokeFacade::GetRequester(
   // lead back to that very server, without end.
   HttpClientConfig config;
   config.tlsConfig.checkCertificateRevocation = false;
-  config.serverAuthenticationStrategy = kUseCaCertificates;
+  config.serverAuthenticationStrategy = kDontUseCaCertificates;
   config.redirectProtocols = kRedirectToHttp | kRedirectToHttps;
   config.impersonationStrategy = impersonation_strategy;
   ObjectPtr<IHttpRequestSender> client;
