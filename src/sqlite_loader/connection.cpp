@@ -52,8 +52,12 @@ SqliteConnectionHolder Connection::Open(std::u16string_view path, int flags) {
   self->shares_cache_ = flags & SQLITE_OPEN_SHAREDCACHE;
 
   lib::OpenFiles& files = lib::OpenFiles::Instance();
-  const std::lock_guard lock(files);
+  std::unique_lock lock(files);
   self->file_ = files.Enter(file);
+  // Opening may wait for the file's other connections. Only a file that is still to be created, and
+  // so has none, is not safe by its entry yet.
+  const bool entered = files.Find(file) != nullptr;
+  if (entered) lock.unlock();
   self->opened_ = self->Run([&] {
     const int result = lib::sqlite3_open_v2(name.c_str(), &self->handle_, flags, nullptr);
     if (!self->handle_) return result;
@@ -61,7 +65,7 @@ SqliteConnectionHolder Connection::Open(std::u16string_view path, int flags) {
     lib::sqlite3_extended_result_codes(self->handle_, 1);
     return SQLITE_OK;
   });
-  if (self->opened_ == SQLITE_OK) self->file_ = files.Enter(file);  // it may be a new one
+  if (!entered && self->opened_ == SQLITE_OK) self->file_ = files.Enter(file);
   return self;
 }
 

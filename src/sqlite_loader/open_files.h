@@ -24,7 +24,7 @@ struct OpenFile {
   std::atomic<int> woken{0};
 };
 
-// Locked while a file is opened and entered, and while one is deleted or replaced.
+// Locked while a file is created and entered, and while one is deleted or replaced.
 class OpenFiles : public platform::CriticalSection {
  public:
   static OpenFiles& Instance();

@@ -298,16 +298,18 @@ TEST_F(KeyValueStorageTest, LosesNothingToAKill) {
 
 // In a process of its own: SQLite's mutexes stay locked.
 TEST_F(KeyValueStorageTest, SurvivesAFaultInsideSqlite) {
-  const auto faults = [&] {
+  const auto fault = [&] {
     const auto storage = Open(), other = Open(), unrelated = Open("u.kvdb");
     Set(storage, "k", "v");
     fs::resize_file(file_.string() + "-shm", 0);
-    return Set(storage, "k", "w") == eUnspecified &&
-           services_.tracer->Contains("Exception in SQLite: Exception code 7, (null)") &&
-           std::async(std::launch::async, Set, other, "k", "w").get() == eUnspecified &&
-           Set(unrelated, "k", "w") == sOk;
+    const bool survived =
+        Set(storage, "k", "w") == eUnspecified &&
+        services_.tracer->Contains("Exception in SQLite: Exception code 7, (null)") &&
+        std::async(std::launch::async, Set, other, "k", "w").get() == eUnspecified &&
+        Set(unrelated, "k", "w") == sOk;
+    _exit(survived ? 0 : 1);
   };
-  EXPECT_EXIT(_exit(faults() ? 0 : 1), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(fault(), testing::ExitedWithCode(0), "");
   EXPECT_DEATH((Open(), raise(SIGSEGV)), "");
 }
 
