@@ -1,0 +1,315 @@
+// Both checkers as a host makes them, with their real clients and the kit's cache.
+#include <openssl/bn.h>
+#include <openssl/x509.h>
+
+#include <oxu/key_value_storage/key_value_service.h>
+#include <oxu/network_services/revocation/revocation_cache.h>
+
+#include "pki.h"
+
+namespace network_services::certificate_revocation_checker {
+namespace {
+
+constexpr OcspOptions::Status kSaysRevoked = OcspOptions::kRevoked;
+
+// The parameter: whether it is the facade of the module's own stack.
+class RevocationChecker : public PkiFixture, public testing::WithParamInterface<bool> {
+ protected:
+  template <class T>
+  static T Either(T on_curl, T on_asio) {
+    return GetParam() ? on_asio : on_curl;
+  }
+
+  ObjectPtr<ICertificatesRevocationChecker2> MakeChecker() const {
+    return host_->Make<ICertificatesRevocationChecker2>(
+        Either(CLSID_CertRevokeFacade, CLSID_AsyncCertRevokeFacade));
+  }
+
+  struct Options {
+    std::chrono::seconds time = 0s;
+    std::string stapled = {};
+    CheckPolicy policy = kRevocationFull;
+  };
+  ObjectPtr<IAsyncRequest> Start(ICertificatesRevocationChecker2& checker,
+                                 const TestCertificate& leaf, CheckOutcome* outcome,
+                                 const Options& options) {
+    ObjectPtr<IAsyncRequest> request;
+    ThrowIfFailed(checker.CheckCertificatesRevocation(
+        &settings_, "https://me:secret@server.test/", TestChain(leaf).der(),
+        BytesOf(options.stapled), options.policy, TestTime(options.time), outcome, request.Ref()));
+    return request;
+  }
+  result_t Check(const TestCertificate& leaf, const Options& options) {
+    const auto checker = MakeChecker();
+    const auto outcome = MakeObject<CheckOutcome>();
+    EXPECT_EQ(Start(*checker, leaf, outcome.get(), options)->Wait(), sOk);
+    return outcome->Wait();
+  }
+  result_t Check(const TestCertificate& leaf) { return Check(leaf, {}); }
+
+  RevocationRequestSettings settings_;
+};
+
+INSTANTIATE_TEST_SUITE_P(, RevocationChecker, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Asio" : "Curl"; });
+
+TEST_P(RevocationChecker, AsksTheResponderOfOpensslOnceForAllRuns) {
+  const ReservedPort port;
+  const std::string url = "http://127.0.0.1:" + port.text();
+  const TestCertificate good = Issue({url}), revoked = Issue({url});
+  const auto serial = [](const TestCertificate& certificate) {
+    BIGNUM* const number = ASN1_INTEGER_to_BN(X509_get0_serialNumber(certificate.x509()), nullptr);
+    char* const digits = BN_bn2hex(number);
+    const std::string text = digits;
+    OPENSSL_free(digits);
+    BN_free(number);
+    return text;
+  };
+  const TemporaryFolder folder;
+  folder.Write("index", "V\t491231000000Z\t\t" + serial(good) + "\tunknown\t/CN=good\n" +
+                            "R\t491231000000Z\t200101000000Z\t" + serial(revoked) +
+                            "\tunknown\t/CN=revoked\n");
+  const auto [pem, key] = issuer_.WriteFiles(folder.path(), "issuer");
+  ServerProcess responder(
+      {"openssl", "ocsp", "-port", port.text(), "-index", folder.path() / "index", "-CA", pem,
+       "-rsigner", pem, "-rkey", key, "-nmin", "60"},
+      port);
+
+  EXPECT_EQ(Check(good), kGood);
+  EXPECT_TRUE(errors_->Take().empty());
+  EXPECT_EQ(Check(revoked), kRevoked);
+  const auto reports = errors_->Take();
+  ASSERT_EQ(reports.size(), 1u);
+  EXPECT_EQ(reports[0].code, Either(eCertificateUntrustedByOscp, eServerCertificateIsRevoked));
+  EXPECT_EQ(reports[0].host, "server.test");
+  EXPECT_EQ(std::string_view(reports[0].pkiHost), Either<std::string>("127.0.0.1", url));
+  EXPECT_EQ(reports[0].chain.certificates.size(), 3u);
+  EXPECT_EQ(reports[0].depth, 2);
+  EXPECT_FALSE(tracer_->Contains("secret"));
+
+  responder.Stop();
+  Restart();
+  EXPECT_EQ(Check(good), kGood);
+}
+
+TEST_P(RevocationChecker, RefreshesAnOcspAnswerAndFallsBackOnIt) {
+  const TestCertificate leaf = Issue({"/o"});
+  Reply("/o", OcspReply(MakeOcspAnswer(leaf), "ETag: \"1\"\r\nCache-Control: max-age=600\r\n"));
+  EXPECT_EQ(Check(leaf), kGood);
+  EXPECT_EQ(Check(leaf, {.time = 600s}), kGood);
+  ASSERT_EQ(Asked(), "/o");
+  EXPECT_EQ(server_.Requests()[0].method, "POST");
+  EXPECT_EQ(server_.Requests()[0].Header("Content-Type"), "application/ocsp-request");
+  EXPECT_EQ(server_.Requests()[0].Header("If-None-Match"), std::nullopt);
+
+  Reply("/o", HttpAnswer(304));
+  EXPECT_EQ(Check(leaf, {.time = 601s}), kGood);
+  EXPECT_EQ(Check(leaf, {.time = 12h}), kGood) << "its maximum age has gone";
+  ASSERT_EQ(Asked(), "/o");
+  EXPECT_EQ(server_.Requests()[1].Header("If-None-Match"), "\"1\"");
+
+  Reply("/o", HttpAnswer(500));
+  EXPECT_EQ(Check(leaf, {.time = 13h}), Either(eInvalidResult, kGood));
+  server_.Stop();
+  EXPECT_EQ(Check(leaf, {.time = 23h}), kGood);
+  EXPECT_EQ(Check(leaf, {.time = 25h}), eCouldntConnect);
+  EXPECT_EQ(Check(leaf, {.time = 25h + 299s}), eCertificateRevocationRequestLimitExceeded);
+}
+
+TEST_P(RevocationChecker, RefusesBadAnswers) {
+  const auto check = [&](const std::function<std::string(const std::string&)>& reply) {
+    const TestCertificate leaf = Issue({"/o"});
+    Reply("/o", reply(MakeOcspAnswer(leaf)));
+    return Check(leaf);
+  };
+  const auto typed = [&](const std::string& type) {
+    return check(
+        [&](auto answer) { return HttpAnswer(200, answer, "Content-Type: " + type + "\r\n"); });
+  };
+  EXPECT_EQ(typed("application/ocsp-response;charset=x"), kGood);
+  EXPECT_EQ(typed("Application/OCSP-Response"), Either(eInvalidResult, kGood));
+  EXPECT_EQ(typed("text/html"), eInvalidResult);
+  EXPECT_EQ(check([](auto) { return HttpAnswer(304); }), Either(eInvalidState, eInvalidResult));
+  EXPECT_LT(check([](auto) { return OcspReply(""); }), 0);
+  EXPECT_LT(check([](auto answer) { return OcspReply(answer + std::string(1 << 20, '\0')); }), 0);
+  EXPECT_LT(check([](auto) { return HttpAnswer(302, "", "Location: file:///dev/zero\r\n"); }), 0);
+}
+
+TEST_P(RevocationChecker, GoesFromSourceToSource) {
+  Reply("/crl", CrlReply(MakeCrl(issuer_, {.next_update = {}})));
+  const auto check = [&](std::vector<std::string> ocsp, std::vector<std::string> crls) {
+    Restart();
+    const TestCertificate leaf = Issue(ocsp, crls);
+    Reply("/good", OcspReply(MakeOcspAnswer(leaf)));
+    Reply("/unknown", OcspReply(MakeOcspAnswer(leaf, {.status = OcspOptions::kUnknown})));
+    const result_t outcome = Check(leaf);
+    return std::pair(outcome, Asked());
+  };
+  using Walk = std::pair<result_t, std::string>;
+  EXPECT_EQ(check({}, {}), Walk(kGood, ""));
+  EXPECT_EQ(check({"/lost", "/good"}, {"/crl"}), Walk(kGood, "/lost/good"));
+  EXPECT_EQ(check({}, {"ldap://ca.test/", "/lost", "/crl"}), Walk(kGood, "/lost/crl"));
+  EXPECT_EQ(check({"/unknown"}, {}), Walk(kUnknown, "/unknown"));
+  EXPECT_EQ(check({"/unknown"}, {"/crl"}),
+            Either(Walk(kUnknown, "/unknown"), Walk(kGood, "/unknown/crl")));
+  EXPECT_EQ(check({"/lost"}, {"/crl"}),
+            Either(Walk(kGood, "/lost/crl"), Walk(eInvalidResult, "/lost")));
+}
+
+TEST_P(RevocationChecker, HoldsToARevocationUntilTheResponderTakesItBack) {
+  const TestCertificate leaf = Issue({"/o"}, {"/crl"});
+  Reply("/o", OcspReply(MakeOcspAnswer(leaf, {.status = kSaysRevoked})));
+  Reply("/crl", CrlReply(MakeCrl(issuer_)));
+  EXPECT_EQ(Check(leaf), kRevoked);
+  EXPECT_EQ(Check(leaf, {.time = 1s}), kRevoked);
+  Reply("/o", HttpAnswer(500));
+  EXPECT_EQ(Check(leaf, {.time = 300s}), kRevoked);
+  Reply("/o", OcspReply(MakeOcspAnswer(leaf)));
+  EXPECT_EQ(Check(leaf, {.time = 600s}), kGood);
+  EXPECT_EQ(Asked(), "/o/o/o");
+}
+
+TEST_P(RevocationChecker, StopsAtARevokedIntermediate) {
+  const TestCertificate revoked = root_.IssueCa("Revoked", {.crl_urls = {server_.Url("/crl")}});
+  const TestCertificate leaf = revoked.Issue({.ocsp_urls = {server_.Url("/o")}});
+  Reply("/crl", CrlReply(MakeCrl(root_, {.revoked = {revoked}})));
+  EXPECT_EQ(Check(leaf, {.stapled = MakeOcspAnswer(leaf)}), kRevoked);
+  EXPECT_EQ(errors_->Take().at(0).depth, 1);
+}
+
+TEST_P(RevocationChecker, KeepsTheCrlOfNginxFresh) {
+  const Nginx nginx;
+  const std::string url = nginx.HttpUrl("/issuer.crl");
+  const TestCertificate good = Issue({}, {url}), revoked = Issue({}, {url});
+  nginx.Serve("issuer.crl", MakeCrl(issuer_, {.revoked = {revoked}, .further_entries = 5000}));
+
+  EXPECT_EQ(Check(good), kGood);
+  Restart();
+  EXPECT_EQ(Check(revoked), kRevoked);
+  EXPECT_EQ(Check(good, {.time = 13h}), kGood);
+  EXPECT_EQ(Check(good, {.time = 14h}), kGood);
+  nginx.Serve("issuer.crl", MakeCrl(issuer_, {.revoked = {good}, .next_update = 48h}));
+  EXPECT_EQ(Check(good, {.time = 20h}), kRevoked);
+  EXPECT_EQ(Check(revoked, {.time = 20h}), kGood);
+
+  std::vector<int> statuses;
+  for (const Nginx::Request& request : nginx.Requests(3)) statuses.push_back(request.status);
+  EXPECT_EQ(statuses, (std::vector{200, 304, 200}));
+}
+
+TEST_P(RevocationChecker, IsNotFooledByAnotherCrl) {
+  const TestCertificate leaf = Issue({}, {"/crl"});
+  for (const TestCertificate& signer : {root_, leaf}) {
+    Restart();
+    Reply("/crl", CrlReply(MakeCrl(signer)));
+    EXPECT_LT(Check(leaf), 0);
+    EXPECT_EQ(Asked(), "/crl");
+  }
+  host_.reset();
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(data_.path() / "crls")) {
+    EXPECT_TRUE(entry.is_directory()) << entry;
+  }
+}
+
+TEST_P(RevocationChecker, TakesAStapleInPlaceOfTheResponder) {
+  const TestCertificate leaf = Issue({"/o"});
+  const auto stapled = [&](const OcspOptions& options) {
+    return Check(leaf, {.stapled = MakeOcspAnswer(leaf, options)});
+  };
+  EXPECT_EQ(stapled({}), kGood);
+  EXPECT_EQ(stapled({.status = kSaysRevoked}), kRevoked);
+  EXPECT_EQ(stapled({.this_update = 1h}), eOcspStapplingResponseIsNotYetValid);
+  EXPECT_EQ(stapled({.next_update = -30min}), eOcspStapplingResponseHasExpired);
+  EXPECT_EQ(stapled({.signer = leaf}), eUntrustedOscpSignature);
+  EXPECT_EQ(Check(root_, {.stapled = "any"}), eCertificateUntrustedByOscpStappling);
+  EXPECT_EQ(Check(leaf, {.policy = kRevocationOcspStapling}),
+            Either(kGood, eCertificateUntrustedByOscpStappling));
+  EXPECT_EQ(Check(Issue({}), {.policy = kRevocationOcspStapling}), kGood);
+  EXPECT_EQ(Asked(), "");
+}
+
+TEST_P(RevocationChecker, ReportsARevocationThatItCantCache) {
+  struct FullStorage : Implements<IKeyValueStorage> {
+    result_t GetValue(Der, vector_t<std::uint8_t>*) override { return eNotFound; }
+    result_t SetValue(Der, Der) override { return eOutOfSpace; }
+    result_t DeleteValue(Der) override { return sOk; }
+  };
+  host_->Provide(ObjectPtr<IKeyValueStorage>(MakeObject<FullStorage>()));
+  const TestCertificate leaf = Issue({"/revoked", "/good"});
+  Reply("/revoked", OcspReply(MakeOcspAnswer(leaf, {.status = kSaysRevoked})));
+  Reply("/good", OcspReply(MakeOcspAnswer(leaf)));
+  EXPECT_EQ(Check(leaf), kRevoked);
+}
+
+TEST_P(RevocationChecker, DownloadsThroughTheGivenProxy) {
+  settings_.proxySettings.emplace();
+  settings_.proxySettings->proxyHost = u"127.0.0.1";
+  settings_.proxySettings->proxyPort = server_.port();
+  const std::string url = "http://127.0.0.1:9/o";
+  const TestCertificate leaf = Issue({url});
+  Reply(url, OcspReply(MakeOcspAnswer(leaf)));
+  EXPECT_EQ(Check(leaf), kGood);
+}
+
+TEST_P(RevocationChecker, EndsAtASilentServerWhenCancelledOrReleased) {
+  const TestCertificate leaf = Issue({"/silent"});
+  Reply("/silent", "");
+  auto checker = MakeChecker();
+
+  const auto cancelled = MakeObject<CheckOutcome>();
+  const auto request = Start(*checker, leaf, cancelled.get(), {});
+  server_.Requests(1);
+  EXPECT_EQ(request->WaitFor(0), sFalse);
+  request->Cancel();
+  EXPECT_EQ(cancelled->Wait(), eCancelled);
+
+  const auto abandoned = MakeObject<CheckOutcome>();
+  Start(*checker, leaf, abandoned.get(), {});
+  EXPECT_EQ(server_.Requests(2).size(), 2u) << "a cancelled request holds no other back";
+  checker.reset();
+  ASSERT_TRUE(abandoned->has_come());
+  EXPECT_EQ(abandoned->Wait(), eCancelled);
+}
+
+TEST_P(RevocationChecker, MayBeReleasedByItsCallback) {
+  const TestCertificate leaf = Issue({"/o"});
+  Reply("/o", OcspReply(MakeOcspAnswer(leaf)));
+  for (const char* source : {"the responder", "the cache"}) {
+    auto checker = MakeChecker();
+    const auto outcome = MakeObject<CheckOutcome>([&] { checker.reset(); });
+    EXPECT_EQ(Start(*checker, leaf, outcome.get(), {})->Wait(), sOk);
+    EXPECT_EQ(outcome->Wait(), kGood) << source;
+  }
+}
+
+TEST_P(RevocationChecker, RunsChecksSideBySide) {
+  const auto checker = MakeChecker();
+  std::vector<TestCertificate> leaves, revoked;
+  for (int index = 0; index < 8; ++index) {
+    leaves.push_back(Issue({}, {"/crl"}));
+    if (index % 2) revoked.push_back(leaves.back());
+  }
+  Reply("/crl", CrlReply(MakeCrl(issuer_, {.revoked = revoked, .further_entries = 1000})));
+  ASSERT_EQ(Check(leaves[0]), kGood);
+
+  std::vector<std::jthread> threads;
+  for (std::size_t index = 0; index < leaves.size(); ++index) {
+    threads.emplace_back([&, index] {
+      const Options options{.stapled = MakeOcspAnswer(leaves[index])};
+      for (int round = 0; round < 10; ++round) {
+        const auto outcome = MakeObject<CheckOutcome>();
+        Start(*checker, leaves[index], outcome.get(), options);
+        EXPECT_EQ(outcome->Wait(), index % 2 ? kRevoked : kGood);
+      }
+    });
+  }
+}
+
+TEST_P(RevocationChecker, NeedsTheCache) {
+  host_->Withhold(ICertRevokeCache::Id);
+  EXPECT_THROW(MakeChecker(), oxu::exception);
+  EXPECT_TRUE(tracer_->Contains("Cant get ICertRevokeCache from SL"));
+}
+
+}  // namespace
+}  // namespace network_services::certificate_revocation_checker
