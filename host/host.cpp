@@ -57,6 +57,7 @@ void Host::MakeRootLocator(const HostOptions& options) {
     parent->Set<IAllocator>(options.allocator ? options.allocator : MakeObject<HeapAllocator>());
   }
   ThrowIfFailed(module_.Create(parent.get(), CLSID_RootServiceLocator, locator_));
+  if (!options.tracer) TraceTo(nullptr);
 }
 
 void Host::AddServices(const HostOptions& options) {
@@ -90,21 +91,20 @@ void Host::Trace(std::uint32_t level, std::string_view text) const {
   tracer->Commit(line.buffer, size);
 }
 
-void Host::TraceTo(ITraceChannel* channel) const {
+void Host::TraceTo(ITraceChannel* channel, std::uint32_t level) const {
   ObjectPtr<ITraceChannel> first;
   if (channel) {
     const auto format = Make<IFormattingChannel>(CLSID_FormattingChannel);
     ThrowIfFailed(format->SetNext(channel));
     first = QueryInterfaceOrThrow<ITraceChannel>(format.get());
   }
-  ThrowIfFailed(
-      QueryInterfaceOrThrow<ITraceSinkHolder>(Get<ITracer>().get())->SetSink(first.get()));
+  const auto tracer = QueryInterfaceOrThrow<ITraceSinkHolder>(Get<ITracer>().get());
+  ThrowIfFailed(tracer->SetLevel(channel ? level : 0));
+  ThrowIfFailed(tracer->SetSink(first.get()));
 }
 
 void Host::TraceToConsole(std::uint32_t level) const {
-  const auto console = Make<ITraceChannel>(CLSID_ConsoleChannel);
-  ThrowIfFailed(QueryInterfaceOrThrow<ITraceChannelLevel>(console.get())->SetLevel(level));
-  TraceTo(console.get());
+  TraceTo(Make<ITraceChannel>(CLSID_ConsoleChannel).get(), level);
 }
 
 }  // namespace oxu::host

@@ -66,9 +66,9 @@ class Host {
 
   // One line for the trace, if its level is wanted.
   void Trace(std::uint32_t level, std::string_view text) const;
-  // For the module's own tracer: its lines go, with time and level in front, to a channel, which
-  // may be null; or those up to `level` to the console.
-  void TraceTo(ITraceChannel* channel) const;
+  // For the module's own tracer: its lines up to `level` go, with time and level in front, to a
+  // channel or the console. Without a channel none is even formatted.
+  void TraceTo(ITraceChannel* channel, std::uint32_t level = kTraceInfo) const;
   void TraceToConsole(std::uint32_t level) const;
 
   // Knows "Data", "DataFolder", "BaseFolder", "TempIODirectory", "Report" and "Localization".
