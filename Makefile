@@ -1,4 +1,4 @@
-# make run     builds the module and runs the example host
+# make run     builds the module and shows a download over HTTPS; URL=https://... fetches that into FILE
 # make test    builds and runs all tests; SANITIZE=address or SANITIZE=thread for the sanitizers
 # make bench   measures the module beside what a user would pick instead; BENCH=name for one part
 # make fuzz    feeds the readers of outside bytes with made-up ones, each for FUZZ_SECONDS
@@ -7,13 +7,18 @@ SANITIZE ?=
 FUZZ_SECONDS ?= 5
 BENCH ?= *
 BUILD := build/$(or $(SANITIZE),release)
+FILE ?= build/download
 CONFIGURE := cmake -S . -B $(BUILD) -G Ninja -DSANITIZE=$(SANITIZE)
 
 run:
 	scripts/install-dependencies build
 	$(CONFIGURE) -DTESTS=OFF
-	cmake --build $(BUILD) --target examples
-	$(BUILD)/examples/records
+	cmake --build $(BUILD) --target example_download
+ifdef URL
+	$(BUILD)/examples/download "$$URL" "$(FILE)"
+else
+	scripts/show-download $(BUILD)/examples/download
+endif
 
 test:
 	scripts/install-dependencies test
