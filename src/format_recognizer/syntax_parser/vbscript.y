@@ -61,7 +61,10 @@ skipped_line: error EOL                                     { ++counts.errors; y
 
 statement
   : plain_statement                                         { ++counts.statements; }
-  | typical_statement                                       { ++counts.statements; ++counts.markers; }
+  | typical_statement {
+      ++counts.statements;
+      ++counts.markers;
+    }
   | action                                                  { ++counts.auxiliary; }
   | OPTION EXPLICIT                                         { ++counts.markers; }
   ;
@@ -102,7 +105,10 @@ action
       counts.markers += $3 == kGetRef;
       counts.constructs += $3 == kNew;
     }
-  | SET reference '=' expression                            { ++($4 == kGetRef ? counts.markers : counts.constructs); }
+  | SET reference '=' expression {
+      counts.markers += $4 == kGetRef;
+      counts.constructs += $4 != kGetRef;
+    }
   | RANDOMIZE optional_expression                           { ++counts.constructs; }
   | STOP
   ;
@@ -219,8 +225,8 @@ indexed: reference '(' arguments ')';
 /* Objects reserve no words. */
 member
   : NAME | ACCESSOR | CALL | CASE | CLASS | CONST | DEFAULT | DIM | DO | EACH | ELSE | ELSEIF | END
-  | ERASE | ERROR | EVAL | EXECUTE | EXECUTEGLOBAL | EXIT | EXPLICIT | FOR | FUNCTION | GETREF | GOTO
-  | IF | IN | LOOP | NEW | NEXT | NOTHING | ON | OPTION | PASSING | PRESERVE | PROPERTY | RANDOMIZE
-  | REDIM | RESUME | SELECT | SET | STEP | STOP | SUB | THEN | TO | UNTIL | VISIBILITY | WEND | WHILE
-  | WITH
+  | ERASE | ERROR | EVAL | EXECUTE | EXECUTEGLOBAL | EXIT | EXPLICIT | FOR | FUNCTION | GETREF
+  | GOTO | IF | IN | LOOP | NEW | NEXT | NOTHING | ON | OPTION | PASSING | PRESERVE | PROPERTY
+  | RANDOMIZE | REDIM | RESUME | SELECT | SET | STEP | STOP | SUB | THEN | TO | UNTIL | VISIBILITY
+  | WEND | WHILE | WITH
   ;

@@ -149,6 +149,7 @@ TEST(SyntaxParser, CountsBatch) {
       {"if not exist c:\\%a%\\b del c\nif errorlevel 1 tool a, b\n", {2, 3, 3, 1}},
       {"if /i \"a\"==\"b\" (\ncls\ndir\n) else (exit)\n", {4, 4, 1, 5}},
       {"for /f \"tokens=1\" %%i in ('dir') do type %%~nxi\n", {1, 2, 4}},
+      {"cls\n\0\ncls\n"s, {1, 0, 0, 1}},
       {"\1\2 it is\n", {1, 0, 0, 0, 1}}});
 }
 // clang-format on
