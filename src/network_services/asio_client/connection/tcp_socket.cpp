@@ -21,6 +21,7 @@
 #include "openssl/module_ref.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 #include "oxu/threading/io_context/await_asio.h"
+#include "platform/socket/socket.h"
 
 namespace network_casablanca {
 
@@ -57,6 +58,17 @@ void RefuseWhenStopped(TracerRef tracer, const CancellationToken& token, const c
 }  // namespace
 
 struct TcpSocket::State {
+  // One that asio opens would be inherited by the host's child processes. After a failure it stays
+  // closed: asio's connect then runs into the same error, and reports it.
+  void Open(const asio::ip::tcp& protocol) {
+    asio::detail::socket_holder descriptor(
+        platform::OpenSocket(protocol.family(), protocol.type(), protocol.protocol()));
+    if (descriptor.get() == -1) return;
+    error_code error;
+    socket.assign(protocol, descriptor.get(), error);
+    if (!error) descriptor.release();
+  }
+
   template <class Option>
   void TurnOn(const char* name) {
     error_code error;
@@ -104,6 +116,7 @@ Step<> TcpSocket::AsyncConnect(ip_endpoint_t endpoint, const CancellationToken& 
 
   const auto registration = CloseOnCancel(token);
   const auto peer = network_services::ToAsioEndpoint<asio::ip::tcp>(endpoint);
+  if (!state.socket.is_open()) state.Open(peer.protocol());
   const error_code error = co_await state.socket.async_connect(peer, kAwait);
   Trace(state.tracer, kTraceInfo) << "AsyncConnect done " << error.value() << " : "
                                   << Outcome{error} << "; socket " << state.socket.native_handle();

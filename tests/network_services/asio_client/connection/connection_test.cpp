@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <stdlib.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -89,6 +90,20 @@ TEST_F(ConnectionTest, IsClosedByAStopOnlyWhileAStepRuns) {
   const Socket other = Idle();
   EXPECT_EQ(Await([&] { return other->AsyncRead(buffer_, 1, stop); }), eCancelled);
   EXPECT_TRUE(other->IsOpen());
+}
+
+TEST_F(ConnectionTest, IsNotInheritedByChildProcesses) {
+  const Socket socket = Idle();
+  int found = 0;
+  for (int descriptor = 0; descriptor < 256; ++descriptor) {
+    network::SocketAddress local;
+    socklen_t size = sizeof(local);
+    if (::getsockname(descriptor, &local.any, &size) != 0) continue;
+    if (network::ToEndpoint(local.any) != socket->LocalEndpoint()) continue;
+    EXPECT_EQ(::fcntl(descriptor, F_GETFD), FD_CLOEXEC);
+    ++found;
+  }
+  EXPECT_EQ(found, 1);
 }
 
 TEST_F(ConnectionTest, ChecksTheServerWhenNobodySetsTlsUp) {
