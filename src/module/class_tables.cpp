@@ -7,8 +7,8 @@
 #include <oxu/threading/timer.h>
 
 #include "dns_client/service/dns_client_dispatchers.h"
-#include "filesystem_services/file_io_factory.h"
-#include "filesystem_services/temporary_io_factory.h"
+#include "filesystem_services/io_factories/file_io_factory.h"
+#include "filesystem_services/io_factories/temporary_io_factory.h"
 #include "format_recognizer/engine/format_recognizer.h"
 #include "key_value_storage/dispatcher.h"
 #include "network_services/auth/http_auth_provider.h"

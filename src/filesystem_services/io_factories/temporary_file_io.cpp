@@ -1,4 +1,4 @@
-#include "filesystem_services/temporary_file_io.h"
+#include "filesystem_services/io_factories/temporary_file_io.h"
 
 #include "oxu/runtime/trace/boundary.h"
 

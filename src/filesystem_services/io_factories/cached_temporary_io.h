@@ -6,7 +6,7 @@
 #include <oxu/runtime/file_io.h>
 #include <oxu/runtime/implements.h>
 
-#include "filesystem_services/temporary_file_io.h"
+#include "filesystem_services/io_factories/temporary_file_io.h"
 
 namespace oxu {
 

@@ -7,7 +7,7 @@
 #include <oxu/runtime/file_io.h>
 #include <oxu/runtime/implements.h>
 
-#include "filesystem_services/temporary_file.h"
+#include "filesystem_services/io_factories/temporary_file.h"
 #include "oxu/runtime/file/attributes.h"
 
 namespace oxu {

@@ -8,8 +8,8 @@
 #include <gtest/gtest.h>
 
 #include "fake_memory_cache.h"
-#include "filesystem_services/cached_temporary_io.h"
-#include "filesystem_services/temporary_file_io.h"
+#include "filesystem_services/io_factories/cached_temporary_io.h"
+#include "filesystem_services/io_factories/temporary_file_io.h"
 #include "oxu/runtime/io/buffer_io.h"
 #include "oxu/runtime/io/file_io.h"
 #include "platform/files/file.h"

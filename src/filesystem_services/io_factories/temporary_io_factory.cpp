@@ -1,4 +1,4 @@
-#include "filesystem_services/temporary_io_factory.h"
+#include "filesystem_services/io_factories/temporary_io_factory.h"
 
 #include <new>
 #include <optional>
@@ -7,9 +7,9 @@
 #include <oxu/memory/memory_cache.h>
 #include <oxu/runtime/host_services.h>
 
-#include "filesystem_services/cached_temporary_io.h"
-#include "filesystem_services/temporary_file.h"
-#include "filesystem_services/temporary_file_io.h"
+#include "filesystem_services/io_factories/cached_temporary_io.h"
+#include "filesystem_services/io_factories/temporary_file.h"
+#include "filesystem_services/io_factories/temporary_file_io.h"
 #include "oxu/runtime/file/temp_path.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/trace/trace_stream.h"

@@ -13,8 +13,8 @@
 #include <oxu/runtime/file_io.h>
 
 #include "fake_memory_cache.h"
-#include "filesystem_services/temporary_file.h"
-#include "filesystem_services/temporary_io_factory.h"
+#include "filesystem_services/io_factories/temporary_file.h"
+#include "filesystem_services/io_factories/temporary_io_factory.h"
 #include "oxu/runtime/process/live_objects.h"
 #include "support/child_process.h"
 #include "support/temporary_folder.h"

@@ -1,4 +1,4 @@
-#include "filesystem_services/file_io_factory.h"
+#include "filesystem_services/io_factories/file_io_factory.h"
 
 #include <oxu/runtime/file_io.h>
 

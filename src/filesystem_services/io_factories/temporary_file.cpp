@@ -1,4 +1,4 @@
-#include "filesystem_services/temporary_file.h"
+#include "filesystem_services/io_factories/temporary_file.h"
 
 #include <algorithm>
 #include <string_view>

@@ -1,4 +1,4 @@
-#include "filesystem_services/cached_temporary_io.h"
+#include "filesystem_services/io_factories/cached_temporary_io.h"
 
 #include <oxu/runtime/seek.h>
 
