@@ -3,11 +3,18 @@
 
 #include <cstdint>
 
+#include <oxu/runtime/class_id.h>
 #include <oxu/runtime/object.h>
 #include <oxu/runtime/value/record.h>
 
 namespace network_services {
 
+// Answers the interfaces of this file, INetworkCategoryProvider and INetworkCategorySetter. Needs
+// INetworkCategoryEvents, which it tells of categories.
+inline constexpr oxu::DirectClass CLSID_NetworkInfoProvider{0x618FA0F7};
+
+// Local: an adapter other than loopback is up and has an address. Internet: it has a default route
+// too. Nothing is sent to find out where that leads.
 enum NetworkStatusFlags : std::uint32_t { kConnectedLocal = 1, kConnectedInternet = 2 };
 
 struct NetworkStatus {
