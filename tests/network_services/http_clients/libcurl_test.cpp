@@ -9,6 +9,7 @@
 #include <oxu/runtime/telemetry_client.h>
 
 #include "client_fixture.h"
+#include "oxu/threading/io_context/task.h"
 #include "support/kerberos/kerberos_realm.h"
 
 namespace network_services::http_client {
@@ -242,6 +243,13 @@ TEST_F(Libcurl, FindsAUnixSocketInTheAuthorityOnly) {
   ScriptedServer server(AnswerWith(200));
   EXPECT_THAT(Send(client, server.Url(R"(/?f={"a":[1]})")), HasStatus(200));
   EXPECT_EQ(server.Requests(1).at(0).target, R"(/?f={"a":[1]})");
+}
+
+TEST_F(Libcurl, SendsAnInternationalNameInAscii) {
+  ScriptedServer server(AnswerWith(200));
+  EXPECT_THAT(Send(MakeClient(), server.Url("/", "bücher.test"), {.address = "127.0.0.1"}),
+              HasStatus(200));
+  EXPECT_THAT(*server.Requests(1).at(0).Header("Host"), StartsWith("xn--bcher-kva.test:"));
 }
 
 TEST_F(Libcurl, RefusesToWaitInsideTheCallback) {
@@ -496,6 +504,66 @@ TEST_F(Libcurl, GivesTheDnsClientAProxysHostOnlyWhenToldTo) {
   config.dnsUsage = kDnsClientAlsoForProxy;
   EXPECT_THAT(Send(MakeClient(config), "http://app.test/"), EndsWith(eCouldntResolveProxy));
   EXPECT_THAT(dns->asked.Take(), ElementsAre("localhost"));
+}
+
+TEST_F(Libcurl, WaitsForTheDnsClientWithoutAThread) {
+  using namespace dns_client;
+  struct Resolver : Implements<IHostResolver2, IDnsResolver, ISystemDnsResolver> {
+    using Lookup = std::pair<std::string, Completion<DnsResolveResult>>;
+
+    result_t ResolveHost(string_view_t, vector_t<string_t>*) override { return eUnexpected; }
+    result_t ResolveHostWithTimeout(string_view_t, vector_t<string_t>*, std::uint32_t) override {
+      return eUnexpected;
+    }
+    Task<DnsResolveResult> ResolveAsync(string_view_t host, std::uint32_t, const CancellationToken&,
+                                        TimeLimit) override {
+      return Begin("client " + std::string(host));
+    }
+    Task<DnsResolveResult> ResolveAsync(string_view_t host, const CancellationToken&,
+                                        TimeLimit) override {
+      return Begin("system " + std::string(host));
+    }
+    Task<DnsResolveResult> Begin(std::string what) {
+      const Completion<DnsResolveResult> completion;
+      lookups.Add({what, completion});
+      return completion.GetTask();
+    }
+
+    Log<Lookup> lookups;
+  };
+  const auto dns = MakeObject<Resolver>();
+  host_->Provide<IHostResolver2>(dns);
+  host_->flags().Set("HttpClient.UseAsyncDnsClientForCurlHttpClient", "true");
+  factory_ = host_->Make<IHttpClientFactory3>(stack_.factory);
+  QueryInterfaceOrThrow<IHttpClientFactoryConstruct>(factory_.get())->Construct({});
+  ScriptedServer server(AnswerWith(200));
+  HttpClientConfig config = Config();
+  config.dnsUsage = kDnsDefault;
+  const Client client = MakeClient(config);
+
+  const Pending abandoned = Start(client, server.Url("/", "slow.test"));
+  const Resolver::Lookup slow = dns->lookups.WaitForOne();
+  EXPECT_EQ(slow.first, "client slow.test");
+
+  Pending request = Start(client, server.Url("/", "app.test"));
+  dns->lookups.WaitForOne().second.Set(DnsResolveResult{{ParseIpAddressOrThrow("127.0.0.1")}});
+  EXPECT_THAT(request.Get(), HasStatus(200));
+
+  request = Start(client, server.Url("/", "localhost"));
+  dns->lookups.WaitForOne().second.Fail(eNotFound);
+  EXPECT_THAT(request.Get(), HasStatus(200));
+
+  abandoned.operation->Cancel();
+  EXPECT_THAT(abandoned.Get(), EndsWith(eCancelled));
+  slow.second.Fail(eNotFound);
+
+  config.proxySettings = ProxyAt(server.port());
+  config.proxySettings->proxyHost = u"proxy.test";
+  request = Start(MakeClient(config), "http://app.test/");
+  const Resolver::Lookup of_proxy = dns->lookups.WaitForOne();
+  EXPECT_EQ(of_proxy.first, "system proxy.test");
+  of_proxy.second.Fail(eNotFound);
+  EXPECT_THAT(request.Get(), EndsWith(eCouldntResolveProxy));
 }
 
 // Factories.

@@ -1,5 +1,7 @@
 #include "network_services/curl_client/engine/curl_url.h"
 
+#include <locale.h>
+
 #include <algorithm>
 #include <new>
 
@@ -37,17 +39,34 @@ class UrlHandle {
   std::unique_ptr<CURLU, CurlDeleter<curl_url_cleanup>> handle_;
 };
 
+bool IsAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
+}
+
+// libcurl reads an international name in the thread's locale, which is the host's to choose.
+std::string AsciiHost(const UrlHandle& handle) {
+  const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  const std::unique_ptr<std::remove_pointer_t<locale_t>, void (*)(locale_t)> restore(
+      utf8 ? uselocale(utf8) : nullptr, [](locale_t former) { freelocale(uselocale(former)); });
+  return handle.Get(CURLUPART_HOST, CURLU_PUNYCODE);
+}
+
 }  // namespace
 
 CurlUrl CurlUrl::Parse(std::string text) {
-  const UrlHandle handle(text);
+  UrlHandle handle(text);
   const std::string scheme = handle.Get(CURLUPART_SCHEME);
   if (scheme != "http" && scheme != "https") oxu::ThrowCheckResultFailed(eUnsupportedProtocol);
 
   CurlUrl url;
   url.text = std::move(text);
   url.https = scheme == "https";
-  url.host = handle.Get(CURLUPART_HOST, CURLU_PUNYCODE);
+  url.host = handle.Get(CURLUPART_HOST);
+  if (!IsAscii(url.host)) {
+    url.host = AsciiHost(handle);
+    handle.Set(CURLUPART_HOST, url.host);
+    url.text = handle.Get(CURLUPART_URL);
+  }
   if (url.host.empty()) oxu::ThrowCheckResultFailed(eInvalidUrl);
   if (url.host.front() == '[') url.host = url.host.substr(1, url.host.size() - 2);
   std::ranges::transform(url.host, url.host.begin(),
