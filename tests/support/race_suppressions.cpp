@@ -1,0 +1,6 @@
+// The references to an exception are counted inside the C++ library, where the thread sanitizer
+// doesn't see it. So when a task's failure is read on one thread and dropped on another, it takes
+// the exception's end for a race.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
+  return "race:std::__exception_ptr::exception_ptr::_M_release\n";
+}
