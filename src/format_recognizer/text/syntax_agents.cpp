@@ -49,10 +49,12 @@ Answer Score(const Scoring& scoring, Bytes data, const Request& request) {
 }
 
 template <const Scoring& kScoring>
-constexpr auto kCapabilities = Capabilities({kScoring.format}, {.min = kScoring.least_size,
-                                                                .max = kMostParsed,
-                                                                .cost = kLastResortCost,
-                                                                .accuracy = 75});
+constexpr FormatCapability kCapabilities[] = {{.formatId = kScoring.format,
+                                               .subformat = 0,
+                                               .minDataSize = kScoring.least_size,
+                                               .maxDataSize = kMostParsed,
+                                               .cost = kLastResortCost,
+                                               .accuracy = 75}};
 
 template <const Scoring& kScoring>
 Answer Recognize(Bytes data, const Request& request) {
