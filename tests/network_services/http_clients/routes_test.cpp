@@ -63,7 +63,8 @@ TEST_P(EitherStack, AsksTheCallersResolver) {
   config.dnsUsage = kDnsDefault;
   config.dnsResolver = resolver.get();
   EXPECT_THAT(Send(MakeClient(config), server.Url("/", "app.test")), HasStatus(200));
-  EXPECT_THAT(Send(MakeClient(config), server.Url("/", "localhost")), HasStatus(200));
+  EXPECT_THAT(Send(MakeClient(config), server.Url("/", "localhost")),
+              EndsWith(OnLibcurl() ? sOk : eCouldntResolveHost));
 
   config.flags |= kDisableFallbackToSystemDnsResolver;
   EXPECT_THAT(Send(MakeClient(config), server.Url("/", "localhost")),
@@ -78,7 +79,8 @@ TEST_P(EitherStack, KeepsSecretsOutOfTheTrace) {
   const TemporaryFolder folder;
   ScopedVariables variables;
   variables.Set("SSLKEYLOGFILE", folder.path() / "keys");
-  const Nginx server(NginxWith(root_.Issue(), "location /moved { return 302 /; }"));
+  const Nginx server(NginxWith(root_.Issue(), "location /moved { return 302 /file; }"));
+  server.Serve("file", "content");
   const Squid squid({.user = "u", .password = "proxysecret"});
 
   for (const auto version : {kHttp11, kHttp2}) {

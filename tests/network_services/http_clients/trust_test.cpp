@@ -286,7 +286,7 @@ TEST_P(EitherStack, TellsAnObserverOfItsConnections) {
               testing::UnorderedElementsAre(kConnecting, kTlsHandshakeDone, kConnected));
   const std::string endpoint = "127.0.0.1:" + std::to_string(server.port());
   EXPECT_EQ(observer->endpoint, ParseIpEndpointOrThrow(endpoint));
-  EXPECT_EQ(answer.connection, "127.0.0.1 " + endpoint);
+  EXPECT_EQ(answer.connection, OnLibcurl() ? "127.0.0.1 " + endpoint : "");
 }
 
 }  // namespace

@@ -25,6 +25,7 @@ namespace {
 // Milliseconds. A server that has said nothing by then is taken not to know Expect.
 constexpr std::uint64_t kContinueWait = 1000;
 constexpr std::uint16_t kStatusContinue = 100;
+constexpr int kMostInterimAnswers = 1000;
 
 using Buffer = std::vector<std::uint8_t>;
 
@@ -180,7 +181,10 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   bool ParseHeader(bool stop_at_continue) {
     if (parser_->IsHeaderDone() && !IsInterim()) return true;
     do {
-      if (IsInterim()) parser_.emplace(tracer_, kind_);
+      if (IsInterim()) {
+        if (++interim_answers_ > kMostInterimAnswers) throw ResultCodeException(eUnexpected);
+        parser_.emplace(tracer_, kind_);
+      }
       parser_->PutHeader(unread_);
       if (!parser_->IsHeaderDone()) return false;
       TraceHeader();
@@ -251,6 +255,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   Bytes unread_;  // in the buffer
   std::optional<Task<Buffer>> read_ahead_;
   std::uint64_t sent_ = 0;  // of the body
+  int interim_answers_ = 0;
   bool response_begun_ = false;
   bool closed_ = false;
 };
