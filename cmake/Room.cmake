@@ -4,7 +4,8 @@
 #
 #   oxu_room(oxu_timer USES oxu_sync oxu_trace)      in src/oxu/threading/timer/CMakeLists.txt
 #
-# Its headers are included by their path below src/: "oxu/threading/timer/timer.h".
+# Its headers are included by their path below src/: "oxu/threading/timer/timer.h". APART: its sources
+# are never compiled as one, since they use the same private names on purpose.
 
 if(NOT FUZZ) # those of g++ count
   set(OXU_WARNINGS -Wall -Wextra -Wpedantic -Werror)
@@ -38,7 +39,10 @@ function(oxu_folder_library target base)
 endfunction()
 
 function(oxu_room target)
-  cmake_parse_arguments(ROOM "" "" "USES" ${ARGN})
+  cmake_parse_arguments(ROOM "APART" "" "USES" ${ARGN})
+  if(ROOM_APART)
+    set(CMAKE_UNITY_BUILD OFF)
+  endif()
   oxu_folder_library(${target} ${PROJECT_SOURCE_DIR}/src ${ROOM_USES})
 endfunction()
 

@@ -5,17 +5,17 @@ namespace dns_client {
 using namespace oxu;
 
 namespace {
-constexpr char kTag[] = "dnsclnt\text cache\t";
+constexpr char kExternalCacheTag[] = "dnsclnt\text cache\t";
 }
 
 ExternalDnsClientCacheAdapter::ExternalDnsClientCacheAdapter(
     ITracer* tracer, ObjectPtr<IExternalDnsClientCache> external)
     : tracer_(tracer), external_(std::move(external)) {
-  Trace(tracer_, kTraceInfo) << kTag << "Using external cache " << external_.get();
+  Trace(tracer_, kTraceInfo) << kExternalCacheTag << "Using external cache " << external_.get();
 }
 
 ExternalDnsClientCacheAdapter::~ExternalDnsClientCacheAdapter() {
-  Trace(tracer_, kTraceDebug) << kTag << "~ExternalDnsClientCacheAdapter";
+  Trace(tracer_, kTraceDebug) << kExternalCacheTag << "~ExternalDnsClientCacheAdapter";
 }
 
 result_t ExternalDnsClientCacheAdapter::AddToCache(const string_t& host,
@@ -27,10 +27,11 @@ result_t ExternalDnsClientCacheAdapter::AddToCache(const string_t& host,
       if (ip_t address; Succeeded(ParseIpAddress(text, address))) parsed.push_back(address);
     }
     const std::uint32_t ttl_ms = ttl * 1000;  // beyond 49 days it wraps, to a shorter time
-    Trace(tracer_, kTraceDebug) << kTag << "->AddToCache " << host << " " << addresses.size()
-                                << " ips with ttl " << ttl_ms;
+    Trace(tracer_, kTraceDebug) << kExternalCacheTag << "->AddToCache " << host << " "
+                                << addresses.size() << " ips with ttl " << ttl_ms;
     const result_t result = external_->AddToCache(host, parsed, ttl_ms);
-    Trace(tracer_, kTraceDebug) << kTag << "AddToCache returned " << ResultCodeWithText{result};
+    Trace(tracer_, kTraceDebug) << kExternalCacheTag << "AddToCache returned "
+                                << ResultCodeWithText{result};
     return result;
   });
 }
@@ -38,12 +39,13 @@ result_t ExternalDnsClientCacheAdapter::AddToCache(const string_t& host,
 result_t ExternalDnsClientCacheAdapter::GetFromCache(const string_t& host, AddressTexts* addresses,
                                                      std::uint64_t* remaining) {
   return Guarded(tracer_, "dnsclnt\t", [&] {
-    Trace(tracer_, kTraceDebug) << kTag << "->GetFromCache " << host;
+    Trace(tracer_, kTraceDebug) << kExternalCacheTag << "->GetFromCache " << host;
     vector_t<ip_t> found;
     std::uint32_t ttl_ms = 0;
     const result_t result = external_->GetFromCache(host, &found, &ttl_ms);
-    Trace(tracer_, kTraceDebug) << kTag << "GetFromCache returned " << ResultCodeWithText{result}
-                                << " " << found.size() << " ips with ttl " << ttl_ms;
+    Trace(tracer_, kTraceDebug) << kExternalCacheTag << "GetFromCache returned "
+                                << ResultCodeWithText{result} << " " << found.size()
+                                << " ips with ttl " << ttl_ms;
     if (result == sOk) {
       *addresses = ToString(found);
       *remaining = ttl_ms / 1000;
@@ -53,9 +55,10 @@ result_t ExternalDnsClientCacheAdapter::GetFromCache(const string_t& host, Addre
 }
 
 result_t ExternalDnsClientCacheAdapter::ClearCache() {
-  Trace(tracer_, kTraceInfo) << kTag << "->ClearCache";
+  Trace(tracer_, kTraceInfo) << kExternalCacheTag << "->ClearCache";
   const result_t result = external_->ClearCache();
-  Trace(tracer_, kTraceDebug) << kTag << "ClearCache returned " << ResultCodeWithText{result};
+  Trace(tracer_, kTraceDebug) << kExternalCacheTag << "ClearCache returned "
+                              << ResultCodeWithText{result};
   return result;
 }
 

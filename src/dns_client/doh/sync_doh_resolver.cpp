@@ -10,7 +10,7 @@ using namespace oxu;
 
 namespace {
 
-constexpr char kTag[] = "doh\t";
+constexpr char kResolverTag[] = "doh\t";
 
 AlternativeResolvers CreateClients(const DohResolverFactory& factory,
                                    const vector_t<DohServerEntry>& servers) {
@@ -35,12 +35,12 @@ result_t SyncDohResolver::ResolveDomainName(const string_view_t& host, std::uint
                                             vector_t<ip_t>* addresses) {
   if (!addresses) return eInvalidArgument;
   if (io_->IsOwnThread()) return eInvalidState;
-  return Guarded(tracer_, kTag, [&] {
+  return Guarded(tracer_, kResolverTag, [&] {
     const string_t name(host);
     const auto resolve = [&] { return client_.Resolve(name, kUseCache, {}, timeout_ms); };
     *addresses = GetResult(RunOn(*io_, resolve)).addresses;
     const result_t result = addresses->empty() ? eNotFound : sOk;
-    Trace(tracer_, kTraceInfo) << kTag << "ResolveDomainName addresses: ["
+    Trace(tracer_, kTraceInfo) << kResolverTag << "ResolveDomainName addresses: ["
                                << AddressList(*addresses) << "] " << ResultCodeWithText{result};
     return result;
   });

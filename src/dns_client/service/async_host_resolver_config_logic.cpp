@@ -10,7 +10,7 @@ using namespace oxu;
 
 namespace {
 
-constexpr char kTag[] = "dnsclnt\t";
+constexpr char kConfigLogicTag[] = "dnsclnt\t";
 
 // Leaves out the texts that are none.
 vector_t<ip_t> ToAddresses(const vector_t<string_t>& texts) {
@@ -40,7 +40,8 @@ AsyncHostResolverConfigLogic::AsyncHostResolverConfigLogic(ResolverParts parts,
                endpoint.family() == IpFamily::kIpv4) {
       udp_servers_.push_back({endpoint.address(), endpoint.port() ? endpoint.port() : kDnsPort});
     } else {
-      Trace(parts_.tracer, kTraceWarning) << kTag << "Unusable DNS server " << server.dnsAddress;
+      Trace(parts_.tracer, kTraceWarning)
+          << kConfigLogicTag << "Unusable DNS server " << server.dnsAddress;
     }
   }
 }
@@ -52,7 +53,7 @@ Step<DnsResolveResultWithMode> AsyncHostResolverConfigLogic::Resolve(const strin
   DnsResolveResultWithMode answer;
   answer.usedBlockingMode = co_await IsBlockingDetected(token);
   if (answer.usedBlockingMode) {
-    Trace(parts_.tracer, kTraceInfo) << kTag << "Blocking detected";
+    Trace(parts_.tracer, kTraceInfo) << kConfigLogicTag << "Blocking detected";
     answer.result = co_await GetAlternative().Resolve(host, cache_mode, token, none);
     if (answer.result.addresses.empty()) throw ResultCodeException(eNotFound);
     co_return answer;
@@ -63,14 +64,14 @@ Step<DnsResolveResultWithMode> AsyncHostResolverConfigLogic::Resolve(const strin
         parts_.udp->ResolveAsync(host, parts_.watcher->GetDnsServers(), cache_mode, token, none);
     answer.result = co_await resolve;
   } catch (...) {
-    TraceCurrentException(parts_.tracer, kTag);
+    TraceCurrentException(parts_.tracer, kConfigLogicTag);
   }
   if (!UpdateDnsResolveResult(answer.result, host)) throw ResultCodeException(eNotFound);
   co_return answer;
 }
 
 Step<bool> AsyncHostResolverConfigLogic::IsBlockingDetected(CancellationToken token) {
-  Trace(parts_.tracer, kTraceInfo) << kTag << "IsBlockingDetected task";
+  Trace(parts_.tracer, kTraceInfo) << kConfigLogicTag << "IsBlockingDetected task";
   const bool has_servers = !doh_servers_.empty() || !udp_servers_.empty();
   if (config_.hostName.empty() || white_list_.empty() || !has_servers) co_return false;
   if (now_() >= verdict_expires_) verdict_ = RunCheck();
@@ -92,10 +93,10 @@ Task<bool> AsyncHostResolverConfigLogic::RunCheck() {
     const vector_t<ip_t> addresses = MergeResolveResults(answers).addresses;
     blocked = std::ranges::find_first_of(addresses, white_list_) == addresses.end();
   } catch (...) {
-    TraceCurrentException(parts_.tracer, kTag);
+    TraceCurrentException(parts_.tracer, kConfigLogicTag);
   }
   Trace(parts_.tracer, kTraceNotable)
-      << kTag << "Blocking check of '" << config_.hostName << "': blocked " << blocked;
+      << kConfigLogicTag << "Blocking check of '" << config_.hostName << "': blocked " << blocked;
   verdict_expires_ = now_() + kVerdictLifetime;
   co_return blocked;
 }
@@ -117,7 +118,7 @@ ProxyMultiDohClient& AsyncHostResolverConfigLogic::GetAlternative() {
 
 bool AsyncHostResolverConfigLogic::UpdateDnsResolveResult(DnsResolveResult& result,
                                                           string_view_t host) const {
-  Trace(parts_.tracer, kTraceInfo) << kTag << "UpdateDnsResolveResult for host " << host;
+  Trace(parts_.tracer, kTraceInfo) << kConfigLogicTag << "UpdateDnsResolveResult for host " << host;
   for (const DnsRecord& record : config_.staticDnsResolveTable) {
     if (!text::EqualsIgnoreCaseAscii(record.hostName, host)) continue;
     result = {ToAddresses(record.ipList), config_.staticDnsResolveTableRecordsTtl};

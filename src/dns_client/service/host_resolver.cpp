@@ -7,7 +7,7 @@ namespace dns_client {
 using namespace oxu;
 
 namespace {
-constexpr char kTag[] = "dnsclnt\t";
+constexpr char kHostResolverTag[] = "dnsclnt\t";
 }
 
 PplxDnsClient& HostResolver::GetClient() {
@@ -23,7 +23,7 @@ PplxDnsClient& HostResolver::GetClient() {
 
 template <class Call>
 result_t HostResolver::Forward(Call call) {
-  return Guarded(tracer(), kTag, [&] { return call(GetClient()); });
+  return Guarded(tracer(), kHostResolverTag, [&] { return call(GetClient()); });
 }
 
 template <class... Arguments>
@@ -31,7 +31,7 @@ Task<DnsResolveResult> HostResolver::ForwardAsync(const Arguments&... arguments)
   try {
     return GetClient().ResolveAsync(arguments...);
   } catch (...) {
-    return FailedTask<DnsResolveResult>(TraceCurrentException(tracer(), kTag));
+    return FailedTask<DnsResolveResult>(TraceCurrentException(tracer(), kHostResolverTag));
   }
 }
 
@@ -97,11 +97,11 @@ result_t HostResolver::CreateSyncDohResolver(const vector_t<DohServerEntry>& ser
 }
 
 result_t HostResolver::SetSettings(const ConstructParameters& settings) {
-  return Guarded(tracer(), kTag, [&] {
+  return Guarded(tracer(), kHostResolverTag, [&] {
     const std::lock_guard guard(mutex_);
     if (client_) return client_->SetSettings(settings);
     const string_t json = SettingsToJson(GetServiceLocator(), settings);
-    Trace(tracer(), kTraceInfo) << kTag << "-> SetSettings " << json;
+    Trace(tracer(), kTraceInfo) << kHostResolverTag << "-> SetSettings " << json;
     settings_ = settings;
     return sOk;
   });
@@ -109,7 +109,7 @@ result_t HostResolver::SetSettings(const ConstructParameters& settings) {
 
 result_t HostResolver::GetSettings(ConstructParameters* settings) {
   if (!settings) return eInvalidArgument;
-  return Guarded(tracer(), kTag, [&] {
+  return Guarded(tracer(), kHostResolverTag, [&] {
     const std::lock_guard guard(mutex_);
     if (client_) return client_->GetSettings(settings);
     *settings = settings_.value_or(ConstructParameters());

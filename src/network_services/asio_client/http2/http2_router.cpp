@@ -22,8 +22,8 @@ namespace {
 
 constexpr std::uint32_t kDefaultReadChunkSize = 100000;
 
-std::exception_ptr MakeFailure(result_t result, std::int32_t error = 0,
-                               SourcePosition at = SourcePosition::Here()) {
+std::exception_ptr MakeRouterFailure(result_t result, std::int32_t error = 0,
+                                     SourcePosition at = SourcePosition::Here()) {
   return std::make_exception_ptr(NgHttpErrorCodeException(result, error, at));
 }
 
@@ -99,7 +99,7 @@ void Http2Router::Http2ConnectionIsNotSupported() {
 }
 
 void Http2Router::OnSessionError(result_t result, SourcePosition at) {
-  FailSession(MakeFailure(result, 0, at));
+  FailSession(MakeRouterFailure(result, 0, at));
 }
 
 void Http2Router::FailSession(std::exception_ptr failure) {
@@ -129,7 +129,7 @@ Task<> Http2Router::CloseHttp2Session() {
   Trace(tracer_, kTraceInfo) << "CloseHttp2Session";
   if (!stop_.IsStopRequested()) {
     status_ = eCancelled;
-    Stop(MakeFailure(eCancelled));
+    Stop(MakeRouterFailure(eCancelled));
   }
   if (write_task_) co_await CatchFailure(*write_task_);
   if (read_task_) co_await CatchFailure(*read_task_);
@@ -141,7 +141,7 @@ void Http2Router::OnGoAway(std::uint32_t error_code) {
   if (error_code == NGHTTP2_NO_ERROR) {
     retired_ = true;  // nghttp2 closes the streams that were not accepted, as refused
   } else {
-    FailSession(MakeFailure(eUnexpected, NGHTTP2_ERR_STREAM_CLOSED));
+    FailSession(MakeRouterFailure(eUnexpected, NGHTTP2_ERR_STREAM_CLOSED));
   }
 }
 
@@ -248,7 +248,7 @@ bool Http2Router::TakeDataChunk(Http2Stream& stream, Bytes chunk) {
   }
   // To pause the parser for it would stall every other stream, and this one's own upload.
   if (stream.held.size() + chunk.size() > Http2Session::kWindowSize) {
-    AbortStream(stream, MakeFailure(eUnexpected, NGHTTP2_FLOW_CONTROL_ERROR));
+    AbortStream(stream, MakeRouterFailure(eUnexpected, NGHTTP2_FLOW_CONTROL_ERROR));
   } else {
     stream.held.insert(stream.held.end(), chunk.begin(), chunk.end());
   }
@@ -273,10 +273,10 @@ void Http2Router::OnStreamClosed(Http2Stream& stream, std::uint32_t error_code) 
     stream.refused = !stream.response_begun;
   stream.callbacks->OnStreamClosed(error_code);
   if (error_code != NGHTTP2_NO_ERROR) {
-    FailStream(stream, MakeFailure(eUnexpected, error_code));
+    FailStream(stream, MakeRouterFailure(eUnexpected, error_code));
   } else if (!stream.end_received) {
     Trace(tracer_, kTraceError) << "Got unexpected stream closed for stream [" << stream.id << "]";
-    FailStream(stream, MakeFailure(eUnexpected));
+    FailStream(stream, MakeRouterFailure(eUnexpected));
   }
   Wake(stream);
 }
@@ -311,7 +311,8 @@ void Http2Router::ResetStream(Http2Stream& stream) {
 
 void Http2Router::CancelStream(std::int32_t id) {
   Trace(tracer_, kTraceInfo) << "Cancel stream " << id;
-  if (Http2Stream* const stream = FindStream(id)) AbortStream(*stream, MakeFailure(eCancelled));
+  if (Http2Stream* const stream = FindStream(id))
+    AbortStream(*stream, MakeRouterFailure(eCancelled));
 }
 
 void Http2Router::StartWriteTask() {

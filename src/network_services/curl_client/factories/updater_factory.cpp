@@ -11,7 +11,7 @@ namespace network_services::http_client {
 
 using namespace oxu;
 
-using Factory = AdvancedHttpClientFactoryForUpdaterImpl;
+using UpdaterFactory = AdvancedHttpClientFactoryForUpdaterImpl;
 
 namespace {
 
@@ -19,41 +19,45 @@ constexpr char kName[] = "AdvancedHttpClientFactoryForUpdaterImpl";
 
 }  // namespace
 
-Factory::AdvancedHttpClientFactoryForUpdaterImpl(IServiceLocator* locator)
+UpdaterFactory::AdvancedHttpClientFactoryForUpdaterImpl(IServiceLocator* locator)
     : ObjectBase(locator), version_(GetThisModuleProductVersion()) {
   Trace(tracer(), kTraceInfo) << kTag << kName << " " << this << " " << version_;
 }
 
-Factory::~AdvancedHttpClientFactoryForUpdaterImpl() {
+UpdaterFactory::~AdvancedHttpClientFactoryForUpdaterImpl() {
   Trace(tracer(), kTraceDebug) << kTag << "~" << kName << " " << this;
 }
 
-result_t Factory::Construct(const HttpClientFactorySettings& settings) {
+result_t UpdaterFactory::Construct(const HttpClientFactorySettings& settings) {
   Trace(tracer(), kTraceInfo) << kTag << kName << " contruct useSystemDnsResolver: "
                               << settings.useSystemDnsResolver;
   settings_ = settings;
   return sOk;
 }
 
-result_t Factory::CreateHttpClient(const HttpClientConfig& config, IHttpRequestSender** client) {
+result_t UpdaterFactory::CreateHttpClient(const HttpClientConfig& config,
+                                          IHttpRequestSender** client) {
   return Guarded(tracer(), kTag, [&] { return Create(FromOldestConfig(config), client); });
 }
 
-result_t Factory::CreateHttpClient2(const HttpClientConfig& config, IHttpRequestSender** client) {
+result_t UpdaterFactory::CreateHttpClient2(const HttpClientConfig& config,
+                                           IHttpRequestSender** client) {
   Trace(tracer(), kTraceInfo) << kTag << kName << "->CreateHttpClient2 " << config.flags;
   return Guarded(tracer(), kTag, [&] { return Create(FromOlderConfig(config), client); });
 }
 
-result_t Factory::CreateHttpClient(const HttpClientConfig& config, IHttpRequestSender3** client) {
+result_t UpdaterFactory::CreateHttpClient(const HttpClientConfig& config,
+                                          IHttpRequestSender3** client) {
   return Guarded(tracer(), kTag, [&] { return Create(config, client); });
 }
 
-result_t Factory::CreateHttpClientEx(const HttpClientConfig& config, IHttpRequestSender4** client) {
+result_t UpdaterFactory::CreateHttpClientEx(const HttpClientConfig& config,
+                                            IHttpRequestSender4** client) {
   return Guarded(tracer(), kTag, [&] { return Create(config, client); });
 }
 
 template <class Sender>
-result_t Factory::Create(const HttpClientConfig& given, Sender** out) {
+result_t UpdaterFactory::Create(const HttpClientConfig& given, Sender** out) {
   if (!out) return eInvalidArgument;
   CheckCertificateOidFormat(tracer(), given.certOid);
   Trace(tracer(), kTraceInfo) << kTag << kName << "->CreateHttpClient : " << given;
@@ -76,7 +80,7 @@ result_t Factory::Create(const HttpClientConfig& given, Sender** out) {
   return sOk;
 }
 
-Factory::Advanced Factory::ChooseFactory(const HttpClientConfig& config) {
+UpdaterFactory::Advanced UpdaterFactory::ChooseFactory(const HttpClientConfig& config) {
   if (config.flags & kHttpClientBoundConnectionCache) {
     Trace(tracer(), kTraceInfo)
         << kTag
@@ -95,14 +99,15 @@ Factory::Advanced Factory::ChooseFactory(const HttpClientConfig& config) {
   return cached;
 }
 
-Factory::Advanced Factory::MakeFactory(std::uint32_t impersonation_strategy) const {
+UpdaterFactory::Advanced UpdaterFactory::MakeFactory(std::uint32_t impersonation_strategy) const {
   Advanced factory =
       Object<AdvancedHttpClientFactoryImpl>::New(GetServiceLocator(), impersonation_strategy);
   ThrowIfFailed(factory->Construct(settings_));
   return factory;
 }
 
-void Factory::ConfigureRequests(HttpClientImpl& client, const HttpClientConfig& config) const {
+void UpdaterFactory::ConfigureRequests(HttpClientImpl& client,
+                                       const HttpClientConfig& config) const {
   if (const auto& idle_ms = config.connectionIdleTimeout) {
     ThrowIfFailed(client.SetKeepAlive(*idle_ms != 0, *idle_ms));
   }
@@ -118,7 +123,7 @@ void Factory::ConfigureRequests(HttpClientImpl& client, const HttpClientConfig& 
                            proxy_auth_flags, config.flags & kHttpClientBoundConnectionCache);
 }
 
-void Factory::ConfigureTrust(HttpClientImpl& client, const HttpClientConfig& config) const {
+void UpdaterFactory::ConfigureTrust(HttpClientImpl& client, const HttpClientConfig& config) const {
   if (const std::uint32_t bytes = config.tlsConfig.certificateECDSAPublicKeySize; bytes != 0) {
     ThrowIfFailed(client.SetSupportedServerCertificateMinimumPublicKeySize(kPublicKeyEcdsa, bytes));
   }
@@ -140,7 +145,7 @@ void Factory::ConfigureTrust(HttpClientImpl& client, const HttpClientConfig& con
   }
 }
 
-result_t Factory::GetVersionString(std::uint32_t component, TextRange* version) {
+result_t UpdaterFactory::GetVersionString(std::uint32_t component, TextRange* version) {
   if (!version) return eInvalidArgument;
   return Guarded(tracer(), kTag, [&] {
     const HttpInit library(tracer());

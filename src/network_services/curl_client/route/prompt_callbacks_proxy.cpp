@@ -9,26 +9,26 @@ using namespace oxu;
 
 namespace {
 
-constexpr char kName[] = "AsyncPromptCallbacksProxy ";
+constexpr char kPromptProxyName[] = "AsyncPromptCallbacksProxy ";
 
 }  // namespace
 
 AsyncPromptCallbacksProxy::AsyncPromptCallbacksProxy(ITracer* tracer) : tracer_(tracer) {
-  Trace(tracer_, kTraceDebug) << kTag << kName << this;
+  Trace(tracer_, kTraceDebug) << kTag << kPromptProxyName << this;
 }
 
 AsyncPromptCallbacksProxy::~AsyncPromptCallbacksProxy() {
-  Trace(tracer_, kTraceDebug) << kTag << "~" << kName << this;
+  Trace(tracer_, kTraceDebug) << kTag << "~" << kPromptProxyName << this;
 }
 
 result_t AsyncPromptCallbacksProxy::CompleteSuccess(const ProxySettings& settings) {
-  Trace(tracer_, kTraceInfo) << kTag << kName << this << " CompleteSuccess";
+  Trace(tracer_, kTraceInfo) << kTag << kPromptProxyName << this << " CompleteSuccess";
   Complete(sOk, settings);
   return sOk;
 }
 
 result_t AsyncPromptCallbacksProxy::CompleteError(result_t error) {
-  Trace(tracer_, kTraceInfo) << kTag << kName << this << " CompleteError "
+  Trace(tracer_, kTraceInfo) << kTag << kPromptProxyName << this << " CompleteError "
                              << ResultCodeWithText{error};
   Complete(Failed(error) ? error : eUnexpected, {});
   return sOk;
@@ -50,7 +50,7 @@ void AsyncPromptCallbacksProxy::WhenCompleted(std::function<void()> deliver) {
 void AsyncPromptCallbacksProxy::Cancel() {
   const ObjectPtr<ITaskHandle> operation = Complete(eCancelled, {});
   if (!operation) return;
-  Trace(tracer_, kTraceInfo) << kTag << kName << this << " Cancel with controller "
+  Trace(tracer_, kTraceInfo) << kTag << kPromptProxyName << this << " Cancel with controller "
                              << operation.get();
   operation->Cancel();
 }

@@ -8,7 +8,7 @@ namespace network_services::certificate_revocation_checker {
 namespace {
 
 constexpr std::uint64_t kLongestAnswer = 1 << 20;
-constexpr std::string_view kContentTypes[] = {"application/ocsp-response"};
+constexpr std::string_view kOcspContentTypes[] = {"application/ocsp-response"};
 
 // Outlives the query when the client holds on to it.
 class AnswerBuffer : public BufferIO {
@@ -83,7 +83,7 @@ class OcspQuery final : public StatusQuery {
             Object<BoundedIO>::New(answer_, kLongestAnswer)};
   }
 
-  std::span<const std::string_view> content_types() const override { return kContentTypes; }
+  std::span<const std::string_view> content_types() const override { return kOcspContentTypes; }
 
   CertId id_;
   vector_t<std::uint8_t> key_;

@@ -51,11 +51,11 @@ std::uint32_t KindOf(int error_id) {
 
 bool IsBlank(char ch) { return ch == ' ' || (ch >= '\t' && ch <= '\r'); }
 
-bool IsLetter(char ch) {
+bool IsLetterOrBeyondAscii(char ch) {
   return (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z') || static_cast<signed char>(ch) < 0;
 }
 
-bool IsNameStart(char ch) { return IsLetter(ch) || ch == '_'; }
+bool IsNameStart(char ch) { return IsLetterOrBeyondAscii(ch) || ch == '_'; }
 
 bool IsNamePart(char ch) {
   return IsNameStart(ch) || (ch >= '0' && ch <= '9') || ch == '-' || ch == '.' || ch == ':';

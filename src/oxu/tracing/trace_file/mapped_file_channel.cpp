@@ -12,7 +12,7 @@
 namespace oxu {
 namespace {
 
-void Check(result_t result, SourcePosition at = SourcePosition::Here()) {
+void CheckMapping(result_t result, SourcePosition at = SourcePosition::Here()) {
   if (Failed(result)) ThrowCheckResultFailed(result, at);
 }
 
@@ -31,13 +31,13 @@ result_t OpenWhenFree(wstring_view_t path, bool shared, filesystem::File* file) 
 
 MappedFileChannel::MappedFileChannel(wstring_view_t path, string_view_t header, bool shared) {
   filesystem::File file;
-  Check(OpenWhenFree(path, shared, &file));
-  Check(file_.Open(std::move(file)));
+  CheckMapping(OpenWhenFree(path, shared, &file));
+  CheckMapping(file_.Open(std::move(file)));
   const string_t first = MakeTraceFileHeader(header);
   const std::string_view texts[] = {first};
   const result_t begun = file_.Append(texts);
   if (Failed(begun)) file_.Close({});  // as it was
-  Check(begun);
+  CheckMapping(begun);
 }
 
 MappedFileChannel::~MappedFileChannel() { file_.Close(MakeTraceFileFooter()); }

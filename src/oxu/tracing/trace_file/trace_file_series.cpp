@@ -18,7 +18,7 @@ namespace oxu {
 namespace {
 
 // Files grow ahead of their text in whole blocks, whose number is anything on a full disk.
-constexpr std::uint64_t kBlock = 512;
+constexpr std::uint64_t kSeriesBlock = 512;
 
 struct Place {
   wstring_t folder;
@@ -58,7 +58,7 @@ void TraceFileSeries::List() {
   for (; result == sOk; result = entry.Next()) {
     filesystem::FileAttributesData data;
     if (!names_.Include(entry.name()) || Failed(entry.GetData(&data))) continue;
-    if (data.size != 0 && data.size % kBlock == 0) {
+    if (data.size != 0 && data.size % kSeriesBlock == 0) {
       // Either someone is writing to it, who keeps us out, or was killed.
       filesystem::File file;
       if (Succeeded(OpenTraceFile(PathOf(entry.name()), shared_, platform::kShareDelete,

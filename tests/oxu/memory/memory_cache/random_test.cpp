@@ -18,7 +18,7 @@ namespace {
 
 using Random = std::minstd_rand;
 
-constexpr std::uint32_t kSectorSize = 32;
+constexpr std::uint32_t kRandomSectorSize = 32;
 
 ObjectPtr<MemoryCacheManagerImpl> MakeManager(const TestServices& services,
                                               const ObjectPtr<MeasuredAllocator>& allocator,
@@ -26,7 +26,7 @@ ObjectPtr<MemoryCacheManagerImpl> MakeManager(const TestServices& services,
   ObjectPtr<MemoryCacheManagerImpl> manager;
   EXPECT_EQ(Object<MemoryCacheManagerImpl>::CreateInstance(services.locator.get(), manager), sOk);
   manager->SetBlockAllocator(allocator.get());
-  const MemoryCacheLimits limits{.low = 0, .high = sectors * kSectorSize};
+  const MemoryCacheLimits limits{.low = 0, .high = sectors * kRandomSectorSize};
   EXPECT_EQ(manager->SetLimits(&limits), sOk);
   return manager;
 }
@@ -37,7 +37,7 @@ class Checked {
   Checked(MemoryCacheManagerImpl& manager, std::uint32_t seed, std::uint32_t flags,
           IRandomAccessIO* backing, Bytes content)
       : random_(seed), model_(std::move(content)) {
-    const CacheSourceSettings settings{.sector_size = kSectorSize,
+    const CacheSourceSettings settings{.sector_size = kRandomSectorSize,
                                        .private_sectors = static_cast<std::uint32_t>(random_() % 3),
                                        .flags = flags,
                                        .priority = static_cast<std::uint32_t>(random_() % 3)};
@@ -46,7 +46,7 @@ class Checked {
 
   // Answers the operation's result; whatever that is, the bytes must be right.
   result_t DoSomething() {
-    const std::uint64_t position = random_() % (model_.size() + kSectorSize);
+    const std::uint64_t position = random_() % (model_.size() + kRandomSectorSize);
     switch (random_() % 16) {
       case 0:
         return SetSize(position);
@@ -80,7 +80,7 @@ class Checked {
 
  private:
   result_t Read(std::uint64_t position) {
-    Bytes read(random_() % (4 * kSectorSize), 0xAA);
+    Bytes read(random_() % (4 * kRandomSectorSize), 0xAA);
     ByteRange range{read.data(), read.data() + read.size()};
     const result_t result = cache_->ReadAt(position, &range);
     const std::uint64_t left = model_.size() - std::min(model_.size(), position);
@@ -94,7 +94,7 @@ class Checked {
   }
 
   result_t Write(std::uint64_t position) {
-    Bytes written(random_() % (3 * kSectorSize));
+    Bytes written(random_() % (3 * kRandomSectorSize));
     for (std::uint8_t& byte : written) byte = static_cast<std::uint8_t>(1 + random_() % 255);
     ByteRange range{written.data(), written.data() + written.size()};
     const result_t result = cache_->WriteAt(position, &range);
@@ -128,7 +128,7 @@ class Checked {
 };
 
 Bytes SomeBytes(Random& random) {
-  Bytes bytes(random() % (6 * kSectorSize));
+  Bytes bytes(random() % (6 * kRandomSectorSize));
   for (std::uint8_t& byte : bytes) byte = static_cast<std::uint8_t>(random());
   return bytes;
 }
@@ -175,7 +175,7 @@ TEST_P(RandomOperations, CachesHoldWhatWasWritten) {
       }
       if (random() % 50 == 0) manager->ShrinkUsedMemory();
     }
-    EXPECT_LE(allocator->peak, std::int64_t{conditions.sectors} * kSectorSize);
+    EXPECT_LE(allocator->peak, std::int64_t{conditions.sectors} * kRandomSectorSize);
 
     trouble = false;
     for (std::size_t i = 0; i < caches.size(); ++i) {
@@ -229,7 +229,7 @@ TEST(CachesOnThreads, ShareTheBudget) {
     });
   }
   for (std::thread& thread : threads) thread.join();
-  EXPECT_LE(allocator->peak, kSectors * kSectorSize);
+  EXPECT_LE(allocator->peak, kSectors * kRandomSectorSize);
   EXPECT_EQ(allocator->in_use, 0);
 }
 
@@ -261,7 +261,8 @@ TEST(CachesOnCaches, ShareTheBudget) {
 // A piece of a storage that others use, too.
 class Part : public Implements<IRandomAccessIO> {
  public:
-  static constexpr std::uint64_t kSize = 20 * kSectorSize + 5;  // the next one begins in a sector
+  static constexpr std::uint64_t kSize =
+      20 * kRandomSectorSize + 5;  // the next one begins in a sector
 
   Part(ObjectPtr<IRandomAccessIO> whole, std::uint64_t index)
       : whole_(std::move(whole)), start_(index * kSize) {}
@@ -295,7 +296,7 @@ TEST(CachesOnCaches, ShareTheLowerOne) {
     const auto manager = MakeManager(services, allocator, 3 + random() % 30);
     const auto storage = MakeObject<StoredBytes>(Bytes(kParts * Part::kSize));
     Bytes expected = storage->bytes;
-    const CacheSourceSettings settings{.sector_size = kSectorSize};
+    const CacheSourceSettings settings{.sector_size = kRandomSectorSize};
     ObjectPtr<IRandomAccessIO> lower;
     ASSERT_EQ(manager->CreateCache(&settings, storage.get(), lower.Ref()), sOk);
     std::vector<ObjectPtr<IRandomAccessIO>> parts;

@@ -11,7 +11,7 @@
 namespace oxu {
 namespace {
 
-byte_range_t Bytes(std::string_view text) {
+byte_range_t BytesOfText(std::string_view text) {
   const auto* data = reinterpret_cast<const std::uint8_t*>(text.data());
   return {data, data + text.size()};
 }
@@ -31,7 +31,7 @@ class RsaTest : public ::testing::Test {
     const std::string data = folder.Read(file);
     ObjectPtr<IKeyImporter> importer;
     EXPECT_EQ(provider->CreateKeyImporter(77, importer.Ref()), sOk);
-    return importer->ImportKey(Bytes(data), format, kind, key.Ref());
+    return importer->ImportKey(BytesOfText(data), format, kind, key.Ref());
   }
 
   ObjectPtr<ICipher> MakeCipher(std::uint32_t operation) {
@@ -94,7 +94,7 @@ TEST_F(RsaTest, ReadsWhatOpensslWritesAndUnderstandsIt) {
     encrypt->GetMaxInputSize(&max_input);
     EXPECT_EQ(max_input, 245u);
     bytes_t encrypted;
-    ASSERT_EQ(encrypt->Final(Bytes(message), false, &encrypted), sOk);
+    ASSERT_EQ(encrypt->Final(BytesOfText(message), false, &encrypted), sOk);
     folder.Write("ours", Text(encrypted));
     Openssl("pkeyutl -decrypt -inkey private.pem -in ours -out decrypted");
     EXPECT_EQ(folder.Read("decrypted"), message);
@@ -103,10 +103,10 @@ TEST_F(RsaTest, ReadsWhatOpensslWritesAndUnderstandsIt) {
     bytes_t decrypted;
     const std::string from_openssl = folder.Read("encrypted");
     if (test.kind == kPrivateKey) {
-      ASSERT_EQ(decrypt->Final(Bytes(from_openssl), false, &decrypted), sOk);
+      ASSERT_EQ(decrypt->Final(BytesOfText(from_openssl), false, &decrypted), sOk);
       EXPECT_EQ(Text(decrypted), message);
     } else {
-      EXPECT_LT(decrypt->Final(Bytes(from_openssl), false, &decrypted), 0);
+      EXPECT_LT(decrypt->Final(BytesOfText(from_openssl), false, &decrypted), 0);
       EXPECT_TRUE(decrypted.empty());
       EXPECT_TRUE(host.tracer->Contains("tesk_crypt\tUnable to encrypt, system result code: "));
     }
@@ -123,21 +123,21 @@ TEST_F(RsaTest, BlockHasALimitAndItsOutputAPlace) {
     const ObjectPtr<ICipher> decrypt = MakeCipher(kDecrypt);
 
     bytes_t output{'o', 'l', 'd'};
-    EXPECT_EQ(encrypt->Update(Bytes("a"), true, &output), eNotSupported);
-    EXPECT_EQ(encrypt->Final(Bytes(std::string(118, 'x')), true, &output), eMoreThan);
+    EXPECT_EQ(encrypt->Update(BytesOfText("a"), true, &output), eNotSupported);
+    EXPECT_EQ(encrypt->Final(BytesOfText(std::string(118, 'x')), true, &output), eMoreThan);
     EXPECT_EQ(Text(output), "old");
-    EXPECT_EQ(encrypt->Update(Bytes("a"), false, &output), eNotSupported);
+    EXPECT_EQ(encrypt->Update(BytesOfText("a"), false, &output), eNotSupported);
     EXPECT_TRUE(output.empty());
 
     for (const std::size_t size : {0, 1, 117}) {
       const std::string message(size, 'm');
-      ASSERT_EQ(encrypt->Final(Bytes(message), false, &output), sOk);
+      ASSERT_EQ(encrypt->Final(BytesOfText(message), false, &output), sOk);
       EXPECT_EQ(output.size(), 128u);
       // Input and output may be the same vector.
       ASSERT_EQ(decrypt->Final(output, true, &output), sOk);
       EXPECT_EQ(Text(output).substr(128), message);
     }
-    EXPECT_LT(decrypt->Final(Bytes(std::string(128, '\xFF')), false, &output), 0);
+    EXPECT_LT(decrypt->Final(BytesOfText(std::string(128, '\xFF')), false, &output), 0);
     EXPECT_TRUE(output.empty());
   }
 }

@@ -10,7 +10,7 @@ namespace {
 using std::literals::operator""sv;
 
 template <class T>
-std::string TextOf(const T& value) {
+std::string Written(const T& value) {
   std::ostringstream stream;
   stream << value;
   return stream.str();
@@ -96,7 +96,7 @@ TEST(IpAddressTest, ReadsAndWritesAddresses) {
     if (written == "-") {
       EXPECT_EQ(address, before) << text;
     } else {
-      EXPECT_EQ(TextOf(address), written) << text;
+      EXPECT_EQ(Written(address), written) << text;
     }
   }
 }
@@ -136,11 +136,11 @@ TEST(IpAddressTest, ReadsAndWritesEndpoints) {
     ip_endpoint_t parsed(ipv4_t{42}, 42);
     EXPECT_EQ(ParseIpEndpoint(text, parsed), sOk) << text;
     EXPECT_EQ(parsed, endpoint) << text;
-    EXPECT_EQ(TextOf(endpoint), written);
+    EXPECT_EQ(Written(endpoint), written);
   }
   EXPECT_EQ(ip_endpoint_t(ipv4_t{1}, 80).address(), ip_t(ipv4_t{1}));
   EXPECT_EQ(ip_endpoint_t(ipv4_t{1}, 80).port(), 80);
-  EXPECT_EQ(TextOf(ip_endpoint_t(ip_t(), 80)), "[::]:80");
+  EXPECT_EQ(Written(ip_endpoint_t(ip_t(), 80)), "[::]:80");
 }
 
 TEST(IpAddressTest, ReadsAndWritesNetworks) {

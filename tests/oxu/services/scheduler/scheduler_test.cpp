@@ -22,7 +22,7 @@
 namespace oxu::scheduler {
 namespace {
 
-constexpr schedule_receiver_id_t kReceiver = {1};
+constexpr schedule_receiver_id_t kOwnReceiver = {1};
 
 class Receiver : public Implements<IScheduleReceiver> {
  public:
@@ -99,16 +99,16 @@ TEST_F(SchedulerTest, CallsReceiversInTime) {
     called.Set();
   });
   EXPECT_EQ(scheduler->StartScheduling(), sOk);
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 7, Exact(time)), sOk);
-  EXPECT_EQ(scheduler->AttachReceiver(kReceiver, receiver.get()), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 7, Exact(time)), sOk);
+  EXPECT_EQ(scheduler->AttachReceiver(kOwnReceiver, receiver.get()), sOk);
   called.Wait();
 
   ObjectPtr<IScheduleReceiver> found;
-  EXPECT_EQ(scheduler->GetReceiver(kReceiver, found.Ref()), sOk);
+  EXPECT_EQ(scheduler->GetReceiver(kOwnReceiver, found.Ref()), sOk);
   EXPECT_EQ(found, receiver);
-  EXPECT_EQ(scheduler->DetachReceiver(kReceiver), sOk);
-  EXPECT_EQ(scheduler->DetachReceiver(kReceiver), eNotFound);
-  EXPECT_EQ(scheduler->GetReceiver(kReceiver, found.Ref()), eNotFound);
+  EXPECT_EQ(scheduler->DetachReceiver(kOwnReceiver), sOk);
+  EXPECT_EQ(scheduler->DetachReceiver(kOwnReceiver), eNotFound);
+  EXPECT_EQ(scheduler->GetReceiver(kOwnReceiver, found.Ref()), eNotFound);
 }
 
 TEST_F(SchedulerTest, DeliversWithoutTheTimerWhenSomethingChanges) {
@@ -118,43 +118,43 @@ TEST_F(SchedulerTest, DeliversWithoutTheTimerWhenSomethingChanges) {
   const auto receiver = MakeObject<Receiver>([&](std::uint32_t schedule) {
     called.push_back(schedule);
     // Due, too: another round delivers it, not one within this.
-    if (schedule < 3) scheduler->SetSchedule(kReceiver, schedule + 1, AtOnce());
+    if (schedule < 3) scheduler->SetSchedule(kOwnReceiver, schedule + 1, AtOnce());
     EXPECT_EQ(called.back(), schedule);
   });
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 1, AtOnce()), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 1, AtOnce()), sOk);
   EXPECT_THAT(called, testing::IsEmpty());  // it waits for its receiver
-  EXPECT_EQ(scheduler->AttachReceiver(kReceiver, receiver.get()), sOk);
+  EXPECT_EQ(scheduler->AttachReceiver(kOwnReceiver, receiver.get()), sOk);
   EXPECT_THAT(called, testing::ElementsAre(1, 2, 3));
 }
 
 TEST_F(SchedulerTest, GoesOnAfterARestart) {
   auto scheduler = NewScheduler();
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 1, OnStart(0)), sOk);
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 2, Weekly(0x41, 36'000)), sOk);
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 3, Seconds(5)), sOk);
-  EXPECT_EQ(scheduler->RemoveSchedule(kReceiver, 3), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 1, OnStart(0)), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 2, Weekly(0x41, 36'000)), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 3, Seconds(5)), sOk);
+  EXPECT_EQ(scheduler->RemoveSchedule(kOwnReceiver, 3), sOk);
 
   scheduler = Restart(std::move(scheduler));
   vector_t<ScheduleDescriptor> schedules;
-  EXPECT_EQ(scheduler->GetSchedules(kReceiver, &schedules), sOk);
+  EXPECT_EQ(scheduler->GetSchedules(kOwnReceiver, &schedules), sOk);
   EXPECT_EQ(schedules.size(), 2u);
   anyptr_t weekly;
-  EXPECT_EQ(scheduler->GetSchedule(kReceiver, 2, &weekly), sOk);
+  EXPECT_EQ(scheduler->GetSchedule(kOwnReceiver, 2, &weekly), sOk);
   EXPECT_EQ(weekly.get<WeeklySchedule>().weekDays, 0x41);
   EXPECT_EQ(weekly.get<WeeklySchedule>().timeOfDay, 36'000u);
 
   std::vector<std::uint32_t> called;
   const auto receiver =
       MakeObject<Receiver>([&](std::uint32_t schedule) { called.push_back(schedule); });
-  EXPECT_EQ(scheduler->AttachReceiver(kReceiver, receiver.get()), sOk);
+  EXPECT_EQ(scheduler->AttachReceiver(kOwnReceiver, receiver.get()), sOk);
   EXPECT_EQ(scheduler->PumpScheduleEvents(), sOk);
   EXPECT_THAT(called, testing::ElementsAre(1));
 }
 
 TEST_F(SchedulerTest, KeepsWhatItCannotRead) {
   auto scheduler = NewScheduler();
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 1, Seconds(11)), sOk);
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 2, Seconds(22)), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 1, Seconds(11)), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 2, Seconds(22)), sOk);
   EXPECT_EQ(scheduler->Shutdown(), sOk);
 
   // As a later version might have written it.
@@ -163,21 +163,21 @@ TEST_F(SchedulerTest, KeepsWhatItCannotRead) {
   scheduler = NewScheduler();
   EXPECT_TRUE(services_.tracer->Contains("sched\tUnknown schedule type SerId="));
   vector_t<ScheduleDescriptor> schedules;
-  EXPECT_EQ(scheduler->GetSchedules(kReceiver, &schedules), sOk);
+  EXPECT_EQ(scheduler->GetSchedules(kOwnReceiver, &schedules), sOk);
   EXPECT_EQ(schedules.size(), 1u);
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 3, Seconds(33)), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 3, Seconds(33)), sOk);
   EXPECT_EQ(scheduler->Shutdown(), sOk);
 
   ReplaceStored("305419896", id);
   scheduler = NewScheduler();
-  EXPECT_EQ(scheduler->GetSchedules(kReceiver, &schedules), sOk);
+  EXPECT_EQ(scheduler->GetSchedules(kOwnReceiver, &schedules), sOk);
   EXPECT_EQ(schedules.size(), 3u);
 }
 
 TEST_F(SchedulerTest, IsNotMadeWithoutItsSchedules) {
   auto scheduler = NewScheduler();
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 1, Seconds(11)), sOk);
-  EXPECT_EQ(scheduler->SetSchedule(kReceiver, 2, Seconds(22)), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 1, Seconds(11)), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 2, Seconds(22)), sOk);
   EXPECT_EQ(scheduler->Shutdown(), sOk);
   scheduler.reset();
 
@@ -213,9 +213,9 @@ TEST_F(SchedulerTest, CallsReceiversConcurrently) {
     all_schedules.count_down();
   });
   for (int schedule = 0; schedule < kSchedules; ++schedule) {
-    EXPECT_EQ(scheduler->SetSchedule(kReceiver, schedule, AtOnce()), sOk);
+    EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, schedule, AtOnce()), sOk);
   }
-  EXPECT_EQ(scheduler->AttachReceiver(kReceiver, receiver.get()), sOk);
+  EXPECT_EQ(scheduler->AttachReceiver(kOwnReceiver, receiver.get()), sOk);
   scheduler->PumpScheduleEvents();
   all_threads.wait();
 
@@ -253,9 +253,9 @@ TEST_F(SchedulerTest, CanBeEndedByItsReceivers) {
         scheduler.reset();
         done.count_down();
       });
-      EXPECT_EQ(scheduler->AttachReceiver(kReceiver, receiver.get()), sOk);
+      EXPECT_EQ(scheduler->AttachReceiver(kOwnReceiver, receiver.get()), sOk);
       EXPECT_EQ(scheduler->StartScheduling(), sOk);
-      EXPECT_EQ(scheduler->SetSchedule(kReceiver, 1, AtOnce()), sOk);
+      EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 1, AtOnce()), sOk);
       unused.count_down();
       done.wait();
       WaitForTeardowns();  // it saves its schedules where the next one reads them
@@ -280,13 +280,13 @@ TEST_F(SchedulerTest, Stress) {
             const std::uint32_t schedule = random() % 8;
             switch (random() % 8) {
               case 0:
-                scheduler->AttachReceiver(kReceiver, receiver.get());
+                scheduler->AttachReceiver(kOwnReceiver, receiver.get());
                 break;
               case 1:
-                scheduler->DetachReceiver(kReceiver);
+                scheduler->DetachReceiver(kOwnReceiver);
                 break;
               case 2:
-                scheduler->RemoveSchedule(kReceiver, schedule);
+                scheduler->RemoveSchedule(kOwnReceiver, schedule);
                 break;
               case 3:
                 scheduler->PumpScheduleEvents();
@@ -298,7 +298,7 @@ TEST_F(SchedulerTest, Stress) {
                 scheduler->StartScheduling();
                 break;
               default:
-                scheduler->SetSchedule(kReceiver, schedule, AtOnce());
+                scheduler->SetSchedule(kOwnReceiver, schedule, AtOnce());
             }
           }
         });

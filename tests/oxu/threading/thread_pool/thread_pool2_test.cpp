@@ -23,8 +23,8 @@ class ThreadPool2Test : public ThreadPoolTest {
   }
 };
 
-// Contexts count the threads of a pool.
-struct Contexts : Implements<IThreadContextGenerator> {
+// ContextGenerator count the threads of a pool.
+struct ContextGenerator : Implements<IThreadContextGenerator> {
   result_t CreateContext(void** context) override {
     *context = &living;
     ++living;
@@ -95,7 +95,7 @@ TEST_F(ThreadPool2Test, ATaskMustNotWaitForItself) {
 }
 
 TEST_F(ThreadPool2Test, StartsAndKeepsTheMinimumOfThreads) {
-  const auto contexts = MakeObject<Contexts>();
+  const auto contexts = MakeObject<ContextGenerator>();
   const auto pool = NewPool2({.minimumThreads = 5, .maximumThreads = 6}, contexts.get());
   EXPECT_EQ(contexts->living, 5);
   Gate gate;
@@ -114,7 +114,7 @@ TEST_F(ThreadPool2Test, IsNotMadeWithoutItsMinimumOfThreads) {
     const NoThreads none;
     EXPECT_EQ(manager_->CreateThreadPool(&settings, nullptr, pool.Ref()), eInsufficientResources);
   }
-  const auto contexts = MakeObject<Contexts>();
+  const auto contexts = MakeObject<ContextGenerator>();
   contexts->result = eUnspecified;
   EXPECT_EQ(manager_->CreateThreadPool(&settings, contexts.get(), pool.Ref()),
             eInsufficientResources);
@@ -124,7 +124,7 @@ TEST_F(ThreadPool2Test, IsNotMadeWithoutItsMinimumOfThreads) {
 }
 
 TEST_F(ThreadPool2Test, ThreadsFollowTheSettings) {
-  const auto contexts = MakeObject<Contexts>();
+  const auto contexts = MakeObject<ContextGenerator>();
   ThreadPoolSettings settings{.minimumThreads = 1,
                               .maximumThreads = 4,
                               .taskQueueMaxLength = kNoLimit,
