@@ -1,0 +1,16 @@
+#include "platform/network/network_changes.h"
+
+#include <linux/rtnetlink.h>
+
+namespace oxu::platform {
+
+Error NetworkChanges::Open(Kind kind) {
+  std::uint32_t groups = 0;
+  if (kind & kInterfaces) groups |= RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
+  if (kind & kRoutes) groups |= RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE;
+  if (const Error error = socket_.Open(groups)) return error;
+  signal_.emplace(socket_.descriptor());
+  return kNoError;
+}
+
+}  // namespace oxu::platform

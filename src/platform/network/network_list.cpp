@@ -1,0 +1,89 @@
+#include "platform/network/network_list.h"
+
+#include <map>
+#include <mutex>
+
+#include <oxu/runtime/text/text_convert.h>
+
+#include "platform/network/adapters.h"
+#include "platform/network/network_changes.h"
+#include "platform/threads/event.h"
+
+namespace oxu::platform {
+namespace {
+
+bool IsLinkLocal(ipv4_t address) { return address.value >> 16 == 0xA9FE; }
+bool IsLinkLocal(const ipv6_t& address) { return (address.group(0) & 0xFFC0) == 0xFE80; }
+
+template <class Protocol>
+std::uint32_t Reach(const Protocol& protocol, Connectivity subnet, Connectivity local,
+                    Connectivity internet) {
+  std::uint32_t reach = 0;
+  for (const auto& network : protocol.networks) {
+    reach |= IsLinkLocal(network.address) ? subnet : local;
+  }
+  return (reach & local) && protocol.has_default_route ? reach | internet : reach;
+}
+
+std::uint32_t ConnectivityOf(const Adapter& adapter) {
+  if (!adapter.up || adapter.type == kInterfaceLoopback) return 0;
+  return Reach(adapter.ipv4, kIpv4Subnet, kIpv4LocalNetwork, kIpv4Internet) |
+         Reach(adapter.ipv6, kIpv6Subnet, kIpv6LocalNetwork, kIpv6Internet);
+}
+
+class SystemNetworkList final : public NetworkList {
+ public:
+  Error GetNetworks(std::vector<Network>* networks) override {
+    std::vector<Adapter> adapters;
+    if (const Error error = ReadAdapters(&adapters)) return error;
+    networks->clear();
+    for (const Adapter& adapter : adapters) {
+      const std::uint32_t connectivity = ConnectivityOf(adapter);
+      if (connectivity == 0) continue;
+      const std::u16string name(text::ToWideLossy(adapter.name));
+      networks->push_back({NetworkGuid(adapter.name),
+                           name,
+                           CategoryOf(name),
+                           connectivity,
+                           {AdapterGuid(adapter.name)}});
+    }
+    return kNoError;
+  }
+
+  void SetCategory(std::u16string_view name, NetworkTrust category) override {
+    const std::lock_guard lock(mutex_);
+    categories_[std::u16string(name)] = category;
+    category_set_.Set();
+  }
+
+  Error Advise() override { return changes_.Open(NetworkChanges::kAll); }
+
+  Error WaitForChange(Waitable& stop, std::uint32_t milliseconds) override {
+    Waitable* const things[] = {&stop, &category_set_, changes_.signal()};
+    std::size_t which = 0;
+    if (const Error error = WaitForAny(things, &which, milliseconds)) return error;
+    if (which == 0) return kOperationAborted;
+    changes_.Reset();
+    return kNoError;
+  }
+
+ private:
+  NetworkTrust CategoryOf(const std::u16string& name) {
+    const std::lock_guard lock(mutex_);
+    const auto found = categories_.find(name);
+    return found == categories_.end() ? NetworkTrust::kPublic : found->second;
+  }
+
+  NetworkChanges changes_;
+  Event category_set_{Event::kAutoReset};
+  std::mutex mutex_;
+  std::map<std::u16string, NetworkTrust> categories_;
+};
+
+}  // namespace
+
+std::unique_ptr<NetworkList> MakeSystemNetworkList() {
+  return std::make_unique<SystemNetworkList>();
+}
+
+}  // namespace oxu::platform
