@@ -1,0 +1,67 @@
+// The information elements of a management frame: each an identifier, a length and a body.
+//
+// No read leaves the element that it is meant for, and none takes the input's last byte.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+namespace network_services {
+
+class InformationElements {
+ public:
+  using Bytes = std::span<const std::uint8_t>;
+
+  enum Id : std::uint8_t {
+    kSsid = 0,
+    kSupportedRates = 1,
+    kDsParameterSet = 3,
+    kHtCapabilities = 45,
+    kExtendedSupportedRates = 50,
+    kMobilityDomain = 54,
+    kHtOperation = 61,
+    kRmEnabledCapabilities = 70,
+    kExtendedCapabilities = 127,
+    kVhtCapabilities = 191,
+    kVhtOperation = 192,
+    kExtension = 255,  // its body begins with a further identifier
+  };
+
+  struct Element {
+    bool found = false;
+    bool whole = false;
+    Bytes body = {};  // as much of it as can be read
+
+    std::optional<std::uint8_t> Byte(std::size_t index) const {
+      return index < body.size() ? std::optional(body[index]) : std::nullopt;
+    }
+    // False when that byte isn't there.
+    bool Has(std::size_t index, std::uint8_t bit) const { return Byte(index).value_or(0) & bit; }
+    // All of them or none.
+    Bytes Range(std::size_t index, std::size_t count) const {
+      return index + count <= body.size() ? body.subspan(index, count) : Bytes();
+    }
+  };
+
+  // `input` isn't empty.
+  explicit InformationElements(Bytes input) : bytes_(input.first(input.size() - 1)) {}
+
+  // The first of its kind.
+  Element Find(Id id, std::optional<std::uint8_t> extension = std::nullopt) const {
+    for (Bytes rest = bytes_; !rest.empty();) {
+      if (rest.size() == 1) return {.found = rest[0] == id && !extension};
+      const Bytes body = rest.subspan(2, std::min<std::size_t>(rest[1], rest.size() - 2));
+      const Element element{true, body.size() == rest[1], body};
+      if (rest[0] == id && (!extension || element.Byte(0) == extension)) return element;
+      rest = rest.subspan(2 + body.size());
+    }
+    return {};
+  }
+
+ private:
+  const Bytes bytes_;
+};
+
+}  // namespace network_services
