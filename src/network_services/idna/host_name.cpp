@@ -1,0 +1,93 @@
+#include "network_services/idna/host_name.h"
+
+#include <algorithm>
+
+#include <oxu/runtime/text/text_convert.h>
+
+#include "network_services/idna/punycode.h"
+
+namespace network_services {
+
+using namespace oxu;
+using text::Utf16CharConverter;
+
+namespace {
+
+constexpr std::u16string_view kAcePrefix = u"xn--";
+constexpr std::size_t kLongestLabel = 256;
+constexpr std::size_t kLongestDecodedLabel = 1024;
+
+bool AppendAsciiLabel(std::u16string_view label, std::u16string* out) {
+  if (IsAscii(label)) {
+    out->append(label);
+    return true;
+  }
+  std::u32string code_points;
+  for (const char16_t *at = label.data(), *end = at + label.size(); at != end;) {
+    char32_t code_point = 0;
+    at += Utf16CharConverter::Decode(at, end, &code_point);
+    code_points.push_back(code_point);
+  }
+  std::string ascii;
+  if (PunycodeEncode(code_points, kLongestLabel, &ascii) != PunycodeStatus::kSuccess) return false;
+  out->append(kAcePrefix).append(ascii.begin(), ascii.end());
+  return true;
+}
+
+bool AppendUnicodeLabel(std::u16string_view label, std::u16string* out) {
+  if (label.size() <= kAcePrefix.size() || !StartsWithAcePrefix(label)) {
+    out->append(label);
+    return true;
+  }
+  // Cut down to bytes, other characters could turn into delimiters.
+  if (!IsAscii(label)) return false;
+  const std::string ascii(label.begin() + kAcePrefix.size(), label.end());
+  std::u32string code_points;
+  if (PunycodeDecode(ascii, kLongestDecodedLabel, &code_points) != PunycodeStatus::kSuccess) {
+    return false;
+  }
+  for (const char32_t code_point : code_points) {
+    char16_t units[2];
+    const std::size_t count = Utf16CharConverter::Encode(code_point, units);
+    if (count == 0) return false;
+    out->append(units, count);
+  }
+  return true;
+}
+
+result_t ConvertLabels(std::u16string_view host, std::u16string_view separators,
+                       bool (*append)(std::u16string_view label, std::u16string* out),
+                       std::u16string* out) {
+  out->clear();
+  // Whoever took the result as C text would see another name.
+  if (host.empty() || host.find(u'\0') != host.npos) return eUnspecified;
+  for (;;) {
+    const std::u16string_view label = host.substr(0, host.find_first_of(separators));
+    if (label.size() > kLongestLabel) return eOutOfSpace;
+    if (!append(label, out)) return eUnspecified;
+    if (label.size() == host.size()) return sOk;
+    out->push_back(u'.');
+    host.remove_prefix(label.size() + 1);
+  }
+}
+
+}  // namespace
+
+result_t HostToAscii(std::u16string_view host, std::u16string* out) {
+  return ConvertLabels(host, u".\u3002\uFF0E\uFF61", AppendAsciiLabel, out);
+}
+
+result_t HostToUnicode(std::u16string_view host, std::u16string* out) {
+  return ConvertLabels(host, u".", AppendUnicodeLabel, out);
+}
+
+bool IsAscii(std::u16string_view text) {
+  return std::ranges::all_of(text, [](char16_t unit) { return unit < 0x80; });
+}
+
+bool StartsWithAcePrefix(std::u16string_view text) {
+  return text.size() >= kAcePrefix.size() && (text[0] | 0x20) == 'x' && (text[1] | 0x20) == 'n' &&
+         text[2] == '-' && text[3] == '-';
+}
+
+}  // namespace network_services

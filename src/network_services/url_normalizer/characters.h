@@ -1,0 +1,59 @@
+// The classes of characters that URLs are read by. They take bytes and UTF-16 units alike.
+#pragma once
+
+#include <string_view>
+#include <type_traits>
+
+namespace network_services::url_normalizer {
+
+template <class Char>
+constexpr char32_t CodeOf(Char character) {
+  return static_cast<std::make_unsigned_t<Char>>(character);
+}
+
+constexpr bool IsLetter(char32_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+constexpr bool IsDigit(char32_t c) { return c >= '0' && c <= '9'; }
+constexpr bool IsControl(char32_t c) { return c < 0x20 || c == 0x7F; }
+
+constexpr bool IsOneOf(char32_t c, std::string_view ascii) {
+  return c < 0x80 && ascii.find(static_cast<char>(c)) != ascii.npos;
+}
+
+constexpr char32_t ToLowerAscii(char32_t c) { return IsLetter(c) ? c | 0x20 : c; }
+
+// 16 for what is no hexadecimal digit.
+constexpr unsigned DigitValue(char32_t c) {
+  if (IsDigit(c)) return c - '0';
+  return IsLetter(c) && ToLowerAscii(c) <= 'f' ? ToLowerAscii(c) - 'a' + 10 : 16;
+}
+
+// What must stay escaped between "//" and the path: written out, it would make the URL name
+// another host.
+constexpr bool EndsOrSplitsAuthority(char32_t c) {
+  return IsControl(c) || IsOneOf(c, " /\\?#@:[]%");
+}
+
+// The byte of the escape that the text begins with; -1 when it begins with none.
+template <class Char>
+constexpr int EscapedByte(std::basic_string_view<Char> text) {
+  if (text.size() < 3 || text[0] != '%') return -1;
+  const unsigned high = DigitValue(CodeOf(text[1]));
+  const unsigned low = DigitValue(CodeOf(text[2]));
+  return high < 16 && low < 16 ? static_cast<int>(high * 16 + low) : -1;
+}
+
+enum class LetterCase { kLower, kUpper };
+
+template <class String>
+void AppendEscape(unsigned char byte, LetterCase letters, String& out) {
+  const char* const digits =
+      letters == LetterCase::kLower ? "0123456789abcdef" : "0123456789ABCDEF";
+  out.push_back('%');
+  out.push_back(digits[byte >> 4]);
+  out.push_back(digits[byte & 0xF]);
+}
+
+// Unicode's simple mapping, for U+0000 to U+2CF2, U+A640 to U+A7AA and U+FF21 to U+FF3A.
+char16_t ToLower(char16_t unit);
+
+}  // namespace network_services::url_normalizer
