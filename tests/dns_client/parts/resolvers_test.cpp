@@ -208,7 +208,7 @@ TEST_F(SystemResolverTest, FailsWithTheSystemsError) {
 TEST_F(SystemResolverTest, ReleasesItsCallerWhileTheSystemIsStuck) {
   struct Stuck : Lookup {
     explicit Stuck(std::shared_ptr<std::latch> latch) : release(std::move(latch)) {}
-    bool IsAbandoned() const override { return false; }
+    bool IsAbandoned() const override { return release->try_wait(); }
     void Perform() override { release->wait(); }
     void Deliver() override {}
     const std::shared_ptr<std::latch> release;
