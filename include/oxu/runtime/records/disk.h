@@ -9,13 +9,12 @@ namespace oxu {
 
 struct PhysicalDiskGeometry {
   std::uint64_t cylinders = 0;
-  std::uint32_t mediaType = 0;
   std::uint32_t tracksPerCylinder = 0;
   std::uint32_t sectorsPerTrack = 0;
   std::uint32_t bytesPerSector = 0;
 };
-OXU_RECORD(PhysicalDiskGeometry, 0xA263242D, cylinders, mediaType, tracksPerCylinder,
-           sectorsPerTrack, bytesPerSector);
+OXU_RECORD(PhysicalDiskGeometry, 0xA263242D, cylinders, tracksPerCylinder, sectorsPerTrack,
+           bytesPerSector);
 
 struct DiskPartitionLocation {
   std::uint64_t offset = 0;
