@@ -14,7 +14,7 @@ DefaultServices::DefaultServices(const Host& host) : host_(host) {
 
 result_t DefaultServices::GetInterface(iid_t id, std::uint32_t key, void** out) {
   *out = nullptr;
-  Slot* const slot = key == 0 && id != IObject::Id ? Find(id) : nullptr;
+  Slot* const slot = id != IObject::Id ? Find(id, key) : nullptr;
   if (!slot) return eNoInterface;
   try {
     const ObjectPtr<IObject> instance = Instance(*slot);
@@ -47,11 +47,12 @@ void DefaultServices::Close() {
   }
 }
 
-DefaultServices::Slot* DefaultServices::Find(iid_t id) {
+DefaultServices::Slot* DefaultServices::Find(iid_t id, std::uint32_t key) {
   std::lock_guard lock(mutex_);
   if (withheld_.contains(id)) return nullptr;
   for (Slot& slot : slots_) {
-    if (std::ranges::count(slot.service.interfaces, id) != 0) return &slot;
+    if (slot.service.key == key && std::ranges::count(slot.service.interfaces, id) != 0)
+      return &slot;
   }
   return nullptr;
 }

@@ -19,6 +19,7 @@ class Host;
 struct DefaultService {
   iid_t interfaces[4];  // those under which it is found; the rest is 0
   ObjectPtr<IObject> (*make)(const Host& host);
+  std::uint32_t key = 0;
 };
 
 // What the kit supplies, and the flags that it turns on: both in wiring.cpp.
@@ -50,7 +51,7 @@ class DefaultServices : public Implements<IServiceLocator> {
     ObjectPtr<IObject> instance = {};
   };
 
-  Slot* Find(iid_t id);
+  Slot* Find(iid_t id, std::uint32_t key);
   ObjectPtr<IObject> Instance(Slot& slot);
   Slot* TakeLatest();
 

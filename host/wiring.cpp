@@ -5,6 +5,10 @@
 #include <oxu/host/persistent_storage.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/memory/memory_cache.h>
+#include <oxu/network_services/network_info/dns_resolver.h>
+#include <oxu/network_services/network_info/network_category.h>
+#include <oxu/network_services/network_info/network_status.h>
+#include <oxu/network_services/network_info/wlan.h>
 #include <oxu/network_services/proxy/proxy_settings_provider.h>
 #include <oxu/network_services/revocation/revocation.h>
 #include <oxu/network_services/revocation/revocation_cache.h>
@@ -65,6 +69,22 @@ constexpr DefaultService kServices[] = {
      Plain<network_services::CLSID_ProxySettingsProvider>},
     {{proxy_settings_provider::IProxySettingsProvider::Id},
      Plain<network_services::CLSID_AsyncProxySettingsProvider>},
+    {{network_services::INetworkInfoProvider::Id, network_services::INetworkStatus::Id,
+      network_services::INetworkStatusWithTimeout::Id},
+     Plain<network_services::CLSID_NetworkInfoProvider>},
+    {{network_services::INetworkCategoryProvider::Id, network_services::INetworkCategorySetter::Id},
+     SameAs<network_services::INetworkInfoProvider>},
+    {{network_services::INetworkCategoryEvents::Id,
+      network_services::INetworkCategoryEventsSubscription::Id},
+     Plain<network_services::CLSID_NetworkCategoryEventsDispatcher>},
+    {{network_services::IWlanEvents::Id, network_services::IWlanEventsSubscription::Id},
+     Plain<network_services::CLSID_WlanEventsDispatcher>},
+    {{network_services::IWlanInfoWorkService::Id},
+     Plain<network_services::CLSID_WlanInfoProvider>,
+     network_services::CLSID_WlanInfoProvider},
+    {{network_services::dns_resolver::IDnsCache::Id,
+      network_services::dns_resolver::IDnsCacheSettings::Id},
+     Plain<network_services::dns_resolver::CLSID_DnsCache>},
     {{IKeyValueStorage::Id}, KeyValueFile},
     {{data_storage::IKeyValueStorageFactory::Id},
      Plain<data_storage::CLSID_KeyValueStorageFactory>},

@@ -1,6 +1,7 @@
 #include "class_tables.h"
 
 #include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/network_services/network_info/network_adapters.h>
 #include <oxu/network_services/tls/http_auth.h>
 #include <oxu/object_cache/objects_cache.h>
 #include <oxu/runtime/file_io.h>
@@ -12,9 +13,19 @@
 #include "format_recognizer/engine/format_recognizer.h"
 #include "key_value_storage/dispatcher.h"
 #include "network_services/auth/http_auth_provider.h"
+#include "network_services/dns_resolver/caching_resolver_factory.h"
+#include "network_services/dns_resolver/dns_cache.h"
+#include "network_services/dns_resolver/system_resolver.h"
 #include "network_services/http_factory/dispatcher.h"
+#include "network_services/network_info/dispatcher_wrappers.h"
+#include "network_services/network_info/network_configuration_events.h"
+#include "network_services/network_info/network_info_provider.h"
 #include "network_services/proxy_settings/network_services_dispatcher.h"
 #include "network_services/tls/session/session_cache.h"
+#include "network_services/url_normalizer/url_normalizer.h"
+#include "network_services/wlan/wifi_beacon_parser.h"
+#include "network_services/wlan/wlan_info_provider.h"
+#include "network_services/wlan/wlan_info_provider_proxy.h"
 #include "object_cache/expiring_caches.h"
 #include "oxu/memory/block_allocator/allocators_factory.h"
 #include "oxu/memory/memory_cache/memory_cache_manager_impl.h"
@@ -54,16 +65,23 @@ constexpr FactoryStep kFactorySteps[] = {
      kComponentFactory<format_recognizer::FormatRecognizer>},
     {FactoryStep::kEveryId, dns_client::DnsClientResolverDispatcher},
     {FactoryStep::kEveryId, dns_client::DnsClientFactoriesDispatcher},
-    {0x2BCEB3A9, Absent},  // URL normalizer
-    {0xF092C894, Absent},  // forward DNS resolver
-    {0xE8E3BD9C, Absent},  // reverse lookuper
+    {network_services::url_normalizer::CLSID_UrlNormalizer,
+     kComponentFactory<network_services::url_normalizer::UrlNormalizer>},
+    {network_services::dns_resolver::CLSID_DnsForwardResolver,
+     kComponentFactory<network_services::dns_resolver::ForwardResolver>},
+    {network_services::dns_resolver::CLSID_DnsReverseLookuper,
+     kComponentFactory<network_services::dns_resolver::ReverseLookuper>},
     {FactoryStep::kEveryId, network_services::http_client::GetObjectFactory},
-    {0x89A14D89, Absent},  // DNS cache service
-    {0x6C3802C3, Absent},  // static resolver factory
+    {network_services::dns_resolver::CLSID_DnsCache,
+     kComponentFactory<network_services::dns_resolver::DnsCache>},
+    {network_services::dns_resolver::CLSID_CachingResolver,
+     network_services::dns_resolver::GetCachingResolverFactory},
     {0xD7EB7D14, Absent},  // secure transport logic
     {FactoryStep::kEveryId, network_services::GetObjectFactory},
-    {0xE9117943, Absent},  // WLAN information
-    {0xFE1BBCE7, Absent},  // WLAN information
+    {network_services::CLSID_WlanInfoProvider,
+     kComponentFactory<network_services::WlanInfoProvider>},
+    {network_services::CLSID_WlanInfoWorkService,
+     kComponentFactory<network_services::WlanInfoProvider>},
     {network_services::CLSID_SslSessionCache,
      kComponentFactory<network_services::SslSessionCacheImpl>},
     {0x13950C5E, Absent},             // memory monitor
@@ -97,13 +115,15 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {CLSID_FileIoFactory, CreateFileIoFactory},
     {CLSID_TemporaryIoFactory, CreateTemporaryIoFactory},
     {0x769225D4, nullptr},  // MIME messages
-    {0xBCEB4377, nullptr},  // WLAN information
+    {network_services::CLSID_WiFiBeaconParser, network_services::CreateWiFiBeaconParser},
     {network_services::CLSID_HttpAuthProvider, network_services::CreateHttpAuthProvider},
-    {0x618FA0F7, nullptr},  // network information provider
-    {0x04E8F95B, nullptr},  // network configuration change events
-    {0x665A8512, nullptr},  // network category subscriptions
-    {0xCD1CBBD3, nullptr},  // WLAN event subscriptions
-    {0xEA9DF730, nullptr},  // WLAN information provider proxy
+    {network_services::CLSID_NetworkInfoProvider, network_services::CreateNetworkInfoProvider},
+    {network_services::CLSID_NetworkConfigurationChangedEvents,
+     network_services::CreateNetworkConfigurationChangedEvents},
+    {network_services::CLSID_NetworkCategoryEventsDispatcher,
+     network_services::CreateNetworkCategoryEventsDispatcher},
+    {network_services::CLSID_WlanEventsDispatcher, network_services::CreateWlanEventsDispatcher},
+    {network_services::CLSID_WlanInfoProviderProxy, network_services::CreateWlanInfoProviderProxy},
     {persistent_queue::CLSID_PersistentQueueUpgrader,
      persistent_queue::CreatePersistentQueueUpgrader},
 };
