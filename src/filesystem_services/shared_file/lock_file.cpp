@@ -1,0 +1,50 @@
+#include "filesystem_services/shared_file/lock_file.h"
+
+#include "filesystem_services/shared_file/shared_file_trace.h"
+#include "oxu/runtime/io/shared_file.h"
+#include "platform/files/access_rights.h"
+
+namespace oxu {
+
+// Making the file and holding it are two steps. Whoever takes it over between them is its owner as
+// if it had been left behind, and its maker is too late.
+result_t LockFile::Create() {
+  filesystem::File made;
+  const result_t result = CreateSharedFile(platform::kAccessRead, platform::kShareAll,
+                                           platform::kCreateNew, 0, path_, &made);
+  return TraceFailure("create", Failed(result) ? result : Hold());
+}
+
+result_t LockFile::TakeOver() {
+  const result_t result = Hold();
+  return result == eLocked ? result : TraceFailure("open", result);
+}
+
+void LockFile::ShareLike(const filesystem::File& data) {
+  (void)platform::CopyAccessRights(data.system(),
+                                   file_.system());  // not of a lock that is another user's
+}
+
+result_t LockFile::Release() {
+  if (!held()) return sOk;
+  const result_t result = filesystem::DeleteFile(path_);
+  file_.Close();
+  if (Succeeded(result) || result == eFileNotFound) return sOk;
+  return TraceFailure("delete", result);
+}
+
+result_t LockFile::Hold() {
+  const result_t result =
+      CreateSharedFile(platform::kAccessRead | platform::kAccessWrite | platform::kAccessDelete, 0,
+                       platform::kOpenExisting, 0, path_, &file_);
+  return result == eSharingViolation || result == eFileNotFound ? eLocked : result;
+}
+
+result_t LockFile::TraceFailure(const char* action, result_t result) const {
+  if (Succeeded(result)) return result;
+  SharedFileTrace(tracer_, kTraceError) << "Couldn't " << action << " lock file [" << path_
+                                        << "]; error: " << ResultCodeWithText{result};
+  return result == eAlreadyExists ? eLocked : result;
+}
+
+}  // namespace oxu

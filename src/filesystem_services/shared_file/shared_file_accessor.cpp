@@ -1,0 +1,323 @@
+#include "filesystem_services/shared_file/shared_file_accessor.h"
+
+#include "filesystem_services/shared_file/shared_file_path.h"
+#include "filesystem_services/shared_file/shared_file_trace.h"
+#include "oxu/runtime/file/attributes.h"
+#include "oxu/runtime/io/shared_file.h"
+#include "oxu/runtime/sync/guards.h"
+#include "platform/errors/write_signals.h"
+#include "platform/files/access_rights.h"
+#include "platform/process/clock.h"
+
+namespace oxu {
+namespace {
+
+using filesystem::DeleteFile;
+using filesystem::File;
+
+result_t OpenForReading(const wstring_t& path, File* file) {
+  return CreateSharedFile(platform::kAccessRead, platform::kShareRead, platform::kOpenExisting, 0,
+                          path, file);
+}
+
+// None for a file that is missing.
+result_t Load(const wstring_t& path, std::optional<VersionedContents>& contents) {
+  File file;
+  contents.reset();
+  const result_t result = OpenForReading(path, &file);
+  if (Succeeded(result)) contents.emplace(file);
+  return result == eFileNotFound ? sOk : result;
+}
+
+bool IsValid(const std::optional<VersionedContents>& contents) {
+  return contents && contents->IsValid();
+}
+
+// Raises "<text> [<path>]".
+void Require(result_t result, const char16_t* text, const wstring_t& path,
+             SourcePosition at = SourcePosition::Here()) {
+  if (Succeeded(result)) return;
+  ThrowCheckResultFailedWithMessage(result, wstring_t(text) + u" [" + path + u"]", at);
+}
+
+// The new name is valid already, so a folder that can't be flushed is no reason to fail.
+void FlushDirectoryOf(const wstring_t& path) {
+  File folder;
+  const wstring_view_t name = DirectoryOf(path);
+  if (Succeeded(folder.Open(name.empty() ? u"." : name, platform::kAccessRead | platform::kShareAll,
+                            platform::kOpenExisting, platform::kOptionBackupSemantics))) {
+    folder.Flush();
+  }
+}
+
+}  // namespace
+
+SharedFileAccessor::SharedFileAccessor(IServiceLocator* locator, wstring_view_t path,
+                                       std::uint32_t broken_lock_threshold,
+                                       std::shared_ptr<MonitorHolder> monitor)
+    : ObjectBase(locator),
+      path_(NormalizePath(path)),
+      lock_path_(path_ + kLockSuffix),
+      backup_path_(path_ + kBackupSuffix),
+      broken_lock_threshold_(broken_lock_threshold),
+      monitor_(std::move(monitor)) {}
+
+result_t SharedFileAccessor::GetPath(wstring_t* path) {
+  return Guarded(tracer(), kSharedFileTag, [&] { path->assign(path_); });
+}
+
+result_t SharedFileAccessor::Read(vector_t<std::uint8_t>* payload, std::uint32_t* version) {
+  return Guarded(tracer(), kSharedFileTag, [&] {
+    if (filesystem::IsExists(path_) != sOk) return ePathNotFound;
+
+    LockFile lock(tracer(), lock_path_);
+    result_t result = CheckBrokenLock(lock);
+    if (lock.held()) {
+      if (Failed(result = lock.Release())) return result;
+      SharedFileTrace(tracer(), kTraceDebug)
+          << "CheckBrokenLock: lock file [" << lock_path_ << "] was deleted with res "
+          << ResultCodeWithText{result};
+    }
+    // Who may not repair the file may still read it.
+    const bool read_only =
+        result == eAccessDenied || result == Win32ErrorToResult(platform::kWriteProtected);
+    if (Failed(result) && result != eLocked && !read_only) return result;
+
+    std::optional<VersionedContents> contents;
+    const wstring_t* source;
+    result = ReadFileOrBackup(contents, &source);
+    if (result == sFalse) {
+      ThrowIfFailed(lock.Create());
+      result = Restore(*source, contents);
+    }
+    if (Failed(result)) return result;
+
+    payload->clear();
+    payload->append(contents->payload().begin(), contents->payload().end());
+    *version = contents->version();
+    return sOk;
+  });
+}
+
+result_t SharedFileAccessor::Write(range_t<const std::uint8_t*> payload,
+                                   std::uint32_t expected_version) {
+  return Guarded(tracer(), kSharedFileTag, [&] {
+    if (payload.size() > VersionedContents::kLargestSize - VersionedContents::kHeaderSize) {
+      ThrowCheckResultFailedWithMessage(eInvalidSize, "Couldn't add header to file");
+    }
+    LockFile lock(tracer(), lock_path_);
+    if (const result_t result = CheckBrokenLock(lock); Failed(result)) return result;
+    if (!lock.held()) ThrowIfFailed(lock.Create());
+    SharedFileTrace(tracer(), kTraceDetail) << "write transaction started";
+
+    File file;
+    std::uint32_t version = 1;
+    if (result_t result = OpenForReading(path_, &file); result != eFileNotFound) {
+      if (Succeeded(result)) result = Win32ErrorToResult(platform::CheckWriteAccess(path_));
+      Require(result, u"Couldn't open original file", path_);
+      lock.ShareLike(file);
+      CheckVersionAndBackUp(file, expected_version);
+      version = expected_version + 1;
+    }
+    Require(Replace(path_, {version, payload}, file), u"Couldn't write data to original file",
+            path_);
+    SharedFileTrace(tracer(), kTraceDetail) << "sfa write transaction succeeded";
+    return sOk;
+  });
+}
+
+result_t SharedFileAccessor::Subscribe(ISharedFileSubscriber* subscriber) {
+  const ObjectPtr<ISharedFilesMonitor> monitor = GetMonitor();
+  return monitor ? monitor->Subscribe(this, subscriber) : eUnspecified;
+}
+
+result_t SharedFileAccessor::Unsubscribe(ISharedFileSubscriber* subscriber) {
+  const ObjectPtr<ISharedFilesMonitor> monitor = GetMonitor();
+  return monitor ? monitor->Unsibscribe(this, subscriber) : eUnspecified;
+}
+
+result_t SharedFileAccessor::CheckBrokenLock(LockFile& lock) {
+  std::uint64_t written;
+  result_t result = GetLastWriteTime(lock_path_, &written);
+  if (Failed(result)) return result == eFileNotFound ? sOk : result;
+  // A time in the future makes a great age, so that setting the clock back blocks nobody.
+  const std::uint64_t age =
+      (platform::SystemTicks() - written) / (platform::kTicksPerSecond / 1000);
+  if (age < broken_lock_threshold_) return eLocked;
+
+  if (Failed(result = lock.TakeOver())) return result;
+  ScopeGuard leave_for_the_next([&] { lock.Abandon(); });
+  if (Succeeded(result = RepairAfterDeadWriter())) leave_for_the_next.Dismiss();
+  return result;
+}
+
+result_t SharedFileAccessor::RepairAfterDeadWriter() {
+  DeleteFile(path_ + kDraftSuffix);
+
+  std::optional<VersionedContents> original;
+  result_t result = Load(path_, original);
+  if (Failed(result)) {
+    SharedFileTrace(tracer(), kTraceError)
+        << "Lock file is accesible, but original [" << path_ << "] is not";
+    return result == eAccessDenied ? result : eUnspecified;
+  }
+  if (!original) return sOk;
+
+  std::optional<VersionedContents> backup;
+  if (Failed(result = Load(backup_path_, backup))) return result;
+  if (!backup) {  // he died before he had touched anything
+    SharedFileTrace(tracer(), kTraceError)
+        << "Lock file [" << lock_path_ << "] is accessible, but bak file [" << backup_path_
+        << "] does not exist";
+    return sOk;
+  }
+
+  std::uint64_t original_time, backup_time;
+  if (Failed(result = GetLastWriteTime(path_, &original_time))) return result;
+  if (Failed(result = GetLastWriteTime(backup_path_, &backup_time))) return result;
+
+  if (backup->IsValid() && (!original->IsValid() || backup_time > original_time)) {
+    SharedFileTrace(tracer(), kTraceDebug)
+        << "backModifyTime (" << backup_time << ") > originalModifyTime (" << original_time
+        << ")- removing original file " << path_;
+    result =
+        Win32ErrorToResult(platform::RenameFile(backup_path_, path_, platform::Existing::kReplace));
+    if (Failed(result)) {
+      SharedFileTrace(tracer(), kTraceError)
+          << "Couldn't rename bak file [" << backup_path_
+          << "] to original; error: " << ResultCodeWithText{result};
+    }
+  } else if (Failed(result = DeleteFile(backup_path_))) {
+    SharedFileTrace(tracer(), kTraceError) << "Couldn't delete bak file [" << backup_path_
+                                           << "]; error: " << ResultCodeWithText{result};
+  } else {
+    SharedFileTrace(tracer(), kTraceDebug) << "bak file [" << backup_path_ << "] was deleted";
+  }
+  return result;
+}
+
+result_t SharedFileAccessor::ReadFileOrBackup(std::optional<VersionedContents>& contents,
+                                              const wstring_t** source) {
+  File file;
+  *source = &path_;
+  result_t result = OpenForReading(path_, &file);
+  if (result == eSharingViolation || result == eFileNotFound) {
+    SharedFileTrace(tracer(), kTraceError)
+        << "Couldn't open original file [" << path_ << "]; error: " << ResultCodeWithText{result}
+        << "; switching to bak";
+    *source = &backup_path_;
+    if (Failed(result = OpenForReading(backup_path_, &file))) {
+      SharedFileTrace(tracer(), kTraceError) << "Couldn't open bak file [" << backup_path_
+                                             << "]; error: " << ResultCodeWithText{result};
+      return result;
+    }
+  }
+  Require(result, u"Couldn't open original file", path_);
+  return contents.emplace(file).IsValid() ? sOk : sFalse;
+}
+
+result_t SharedFileAccessor::Restore(const wstring_t& damaged,
+                                     std::optional<VersionedContents>& contents) {
+  // Another may have been faster between the reading and the locking.
+  File file;
+  const result_t opened = OpenForReading(damaged, &file);
+  if (Failed(opened)) return opened == eFileNotFound ? ePathNotFound : opened;
+  if (contents.emplace(file).IsValid()) return sOk;
+  SharedFileTrace(tracer(), kTraceDetail)
+      << damaged << " is corrupted, restore transaction during read started";
+
+  const auto fail = [&](const wstring_t& path, const char* text, result_t result) {
+    SharedFileTrace(tracer(), kTraceError) << path << text << ResultCodeWithText{result};
+    return result;
+  };
+
+  contents.reset();
+  if (damaged == path_) {
+    const result_t result = Load(backup_path_, contents);
+    if (Failed(result)) return fail(backup_path_, " couldn't be opened, res=", result);
+  }
+  if (!contents) {
+    const result_t result = DeleteFile(damaged);
+    if (Failed(result)) return fail(damaged, " couldn't be removed, res = ", result);
+    SharedFileTrace(tracer(), kTraceDetail)
+        << "No data to restore, corrupted file succesfully deleted";
+    return ePathNotFound;
+  }
+  if (!contents->IsValid()) {
+    for (const wstring_t* path : {&path_, &backup_path_}) {
+      const result_t result = DeleteFile(*path);
+      if (Failed(result)) return fail(*path, " corrupted file can't be removed, res=", result);
+    }
+    SharedFileTrace(tracer(), kTraceDetail)
+        << "No data to restore, both file and .bak are corrupted and succesfully deleted";
+    return ePathNotFound;
+  }
+
+  Require(Replace(path_, *contents, file), u"Couldn't write data to original file", path_);
+  SharedFileTrace(tracer(), kTraceDetail) << " restore transaction during read completed";
+  return sOk;
+}
+
+void SharedFileAccessor::CheckVersionAndBackUp(const File& file, std::uint32_t expected_version) {
+  std::optional<VersionedContents> current(file);
+  const bool emptied = current->bytes().empty();
+  if (emptied) {  // then the backup is the last state that readers know
+    ThrowIfFailed(Load(backup_path_, current));
+    if (!IsValid(current)) return;
+  }
+  if (!current->IsValid()) {
+    ThrowCheckResultFailedWithMessage(eUnspecified, "Couldn't load file header");
+  }
+  if (current->version() != expected_version) {
+    ThrowCheckResultFailedWithMessage(
+        eInvalidVersion, "File version check failed. Another write operation has been performed");
+  }
+  if (emptied) return;
+  Require(Replace(backup_path_, *current, file), u"Couldn't write data to bak file", backup_path_);
+}
+
+result_t SharedFileAccessor::Replace(const wstring_t& path, const VersionedContents& contents,
+                                     const File& model) {
+  const wstring_t draft_path = path_ + kDraftSuffix;
+  DeleteFile(draft_path);
+  File draft;
+  Require(CreateSharedFile(platform::kAccessWrite, 0, platform::kCreateNew, 0, draft_path, &draft),
+          u"Couldn't open file upon creation", draft_path);
+  ScopeGuard remove_draft([&] { DeleteFile(draft_path); });
+
+  const platform::WriteSignalsHeld signals;
+  std::size_t written;
+  platform::Error error = model.IsOpen()
+                              ? platform::CopyAccessRights(model.system(), draft.system())
+                              : platform::kNoError;
+  if (!error) {
+    error = draft.system().Write(contents.bytes().data(), contents.bytes().size(), &written);
+  }
+  if (!error) error = draft.system().Flush();
+  if (!error) error = draft.system().Close();  // or it would keep readers out
+  if (!error) error = platform::RenameFile(draft_path, path, platform::Existing::kReplace);
+  if (error) return Win32ErrorToResult(error);
+
+  remove_draft.Dismiss();
+  FlushDirectoryOf(path);
+  return sOk;
+}
+
+result_t SharedFileAccessor::GetLastWriteTime(const wstring_t& path, std::uint64_t* time) const {
+  filesystem::FileAttributesData data;
+  const result_t result = filesystem::GetAttributesData(path, &data);
+  if (Failed(result) && result != eFileNotFound) {
+    SharedFileTrace(tracer(), kTraceError)
+        << "Couldn't get times from file [" << path << "]; error: " << ResultCodeWithText{result};
+  }
+  *time = data.last_write_time.ticks;
+  return result;
+}
+
+ObjectPtr<ISharedFilesMonitor> SharedFileAccessor::GetMonitor() {
+  ObjectPtr<ISharedFilesMonitor> monitor = monitor_->GetMonitor(GetServiceLocator());
+  if (!monitor) SharedFileTrace(tracer(), kTraceError) << "Couldn't get monitor";
+  return monitor;
+}
+
+}  // namespace oxu

@@ -1,0 +1,199 @@
+#include "filesystem_services/shared_file/shared_files_monitor.h"
+
+#include <algorithm>
+#include <ios>
+
+#include "filesystem_services/shared_file/shared_file_path.h"
+#include "filesystem_services/shared_file/shared_file_trace.h"
+#include "oxu/runtime/sync/guards.h"
+
+namespace oxu {
+namespace {
+
+struct Place {
+  wstring_t directory;
+  wstring_t lock_name;
+};
+
+Place PlaceOf(ISharedFileAccessor* accessor) {
+  wstring_t path;
+  ThrowIfFailed(accessor->GetPath(&path));
+  const wstring_view_t directory = DirectoryOf(path);
+  return {wstring_t(directory.empty() ? u"." : directory),
+          wstring_t(FileNameOf(path)) + kLockSuffix};
+}
+
+}  // namespace
+
+SharedFilesMonitor::SharedFilesMonitor(IServiceLocator* locator) : ObjectBase(locator) {
+  ThrowIfFailed(Win32ErrorToResult(watcher_.Open()));
+}
+
+result_t SharedFilesMonitor::Subscribe(ISharedFileAccessor* accessor,
+                                       ISharedFileSubscriber* subscriber) {
+  if (!subscriber) return eInvalidArgument;
+  return Guarded(tracer(), kSharedFileTag, [&] {
+    const Place place = PlaceOf(accessor);
+    const CriticalSectionGuard guard(section_);
+    if (stopping_) return eUnspecified;
+    SharedFileTrace(tracer(), kTraceDebug)
+        << "temporary_trace: DirectoryPath = \"" << place.directory << '"';
+
+    const auto known = directories_.find(place.directory);
+    if (known == directories_.end()) {
+      SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: Inserting new directory info...";
+    }
+    int watch = known == directories_.end() ? kNoWatch : known->second.watch;
+    if (watch == kNoWatch) {
+      if (watcher_.Add(place.directory, &watch)) ThrowCheckFailed();
+      TraceWatched(place.directory);
+    }
+    Directory& directory = directories_[place.directory];
+    directory.watch = watch;
+    directory.files[place.lock_name].try_emplace(
+        {accessor, subscriber}, Subscription{ObjectPtr(accessor), ObjectPtr(subscriber)});
+    return sOk;
+  });
+}
+
+result_t SharedFilesMonitor::Unsibscribe(ISharedFileAccessor* accessor,
+                                         ISharedFileSubscriber* subscriber) {
+  return Guarded(
+      tracer(), kSharedFileTag, [&] {
+        const Place place = PlaceOf(accessor);
+        Subscriptions::node_type ended;  // the subscriber may die with it: not under the lock
+        const CriticalSectionGuard guard(section_);
+
+        const auto directory = directories_.find(place.directory);
+        if (directory == directories_.end()) {
+          Trace(tracer(), kTraceInfo)
+              << "SharedFilesMonitor - no files is monitored in this directory:" << place.directory;
+          return eNotFound;
+        }
+        auto& files = directory->second.files;
+        const auto file = files.find(place.lock_name);
+        if (file != files.end()) ended = file->second.extract({accessor, subscriber});
+        if (!ended) {
+          Trace(tracer(), kTraceInfo)
+              << "SharedFilesMonitor::Unsibscribe - no such (accessor, subscriber) pair subscribed";
+          return eNotFound;
+        }
+
+        if (file->second.empty()) files.erase(file);
+        if (files.empty()) EndWatch(directories_.extract(directory).mapped().watch);
+        return sOk;
+      });
+}
+
+result_t SharedFilesMonitor::Run(void*) {
+  const std::lock_guard running(running_);
+  return Guarded(tracer(), kSharedFileTag, [&] { Listen(); });
+}
+
+void SharedFilesMonitor::Stop() {
+  stopping_ = true;
+  wake_.Set();
+  running_.lock();
+  running_.unlock();
+
+  std::map<wstring_t, Directory> ended;
+  const CriticalSectionGuard guard(section_);
+  ended.swap(directories_);
+  for (const auto& [path, directory] : ended) EndWatch(directory.watch);
+}
+
+void SharedFilesMonitor::Listen() {
+  // Nothing tells when a folder that has gone is there again.
+  constexpr std::uint32_t kRenewalPeriod = 1000;
+
+  platform::Descriptor notices(watcher_.descriptor());
+  platform::Waitable* const sources[] = {&wake_, &notices};
+  while (!stopping_) {
+    std::size_t source;
+    const platform::Error error = platform::WaitForAny(
+        sources, &source, RenewWatches() ? platform::kForever : kRenewalPeriod);
+    if (error == platform::kTimeout) continue;
+    SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: monitor waked up";
+    if (error) {
+      SharedFileTrace(tracer(), kTraceError)
+          << "monitor wait failed; error: 0x" << std::hex << std::uint32_t{error};
+      wake_.Wait(kRenewalPeriod);  // for want of descriptors, which passes
+    } else if (sources[source] == &wake_) {
+      continue;
+    }
+
+    SharedFileTrace(tracer(), kTraceDebug)
+        << "temporary_trace: begin filesystem changes dispatching";
+    Guarded(tracer(), kSharedFileTag, [&] {
+      for (const Notice& notice : watcher_.Take()) Dispatch(notice);
+    });
+    SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: end filesystem changes dispatching";
+    SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: object was changed";
+  }
+  SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: monitor listening loop complete. "
+                                            "Canceling read for all observed directories...";
+  SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: monitor run finished";
+}
+
+bool SharedFilesMonitor::RenewWatches() {
+  const CriticalSectionGuard guard(section_);
+  bool all_watched = true;
+  for (auto& [path, directory] : directories_) {
+    if (directory.watch != kNoWatch) continue;
+    if (watcher_.Add(path, &directory.watch)) {
+      SharedFileTrace(tracer(), kTraceError) << "monitor can't start read notification";
+      all_watched = false;
+    } else {
+      TraceWatched(path);
+    }
+  }
+  return all_watched;
+}
+
+void SharedFilesMonitor::Dispatch(const Notice& notice) {
+  for (const Subscription& subscription : TakeIn(notice)) {
+    const result_t result = Guarded(tracer(), kSharedFileTag, [&] {
+      return subscription.subscriber->OnSharedFileChanged(subscription.accessor.get());
+    });
+    if (Failed(result)) {
+      SharedFileTrace(tracer(), kTraceError)
+          << "Notification failed with error: " << ResultCodeWithText{result};
+    }
+  }
+}
+
+std::vector<SharedFilesMonitor::Subscription> SharedFilesMonitor::TakeIn(const Notice& notice) {
+  std::vector<Subscription> concerned;
+  const auto add = [&](const Subscriptions& subscriptions) {
+    for (const auto& [key, subscription] : subscriptions) concerned.push_back(subscription);
+  };
+  const CriticalSectionGuard guard(section_);
+  for (auto& [path, directory] : directories_) {
+    if (notice.kind == Notice::kOverflow) {  // any file may have changed
+      for (const auto& [name, subscriptions] : directory.files) add(subscriptions);
+    } else if (notice.watch != directory.watch) {
+      continue;
+    } else if (notice.kind == Notice::kWatchEnded) {
+      directory.watch = kNoWatch;
+    } else if (const auto file = directory.files.find(wstring_t(notice.name));
+               file != directory.files.end()) {
+      add(file->second);
+    }
+  }
+  return concerned;
+}
+
+void SharedFilesMonitor::EndWatch(int watch) {
+  // Two paths may lead to one folder.
+  const auto uses_it = [watch](const auto& entry) { return entry.second.watch == watch; };
+  if (watch != kNoWatch && std::none_of(directories_.begin(), directories_.end(), uses_it)) {
+    watcher_.Remove(watch);
+  }
+}
+
+void SharedFilesMonitor::TraceWatched(const wstring_t& directory) const {
+  SharedFileTrace(tracer(), kTraceDebug)
+      << "temporary_trace: Adding directory to waitHandles: \"" << directory << '"';
+}
+
+}  // namespace oxu

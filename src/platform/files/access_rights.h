@@ -1,0 +1,19 @@
+// Who may do what with a file.
+#pragma once
+
+#include <string_view>
+
+#include "platform/errors/error.h"
+#include "platform/files/file.h"
+
+namespace oxu::platform {
+
+// Gives a file that the caller has just made the permissions and the access control list of
+// another, and its owner and group as far as the caller may. Where the group has to be another,
+// that one gets no more than everybody.
+Error CopyAccessRights(const File& from, File& to);
+
+// Whether the calling thread could open the file for writing; it isn't opened.
+Error CheckWriteAccess(std::u16string_view path);
+
+}  // namespace oxu::platform

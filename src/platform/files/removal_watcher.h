@@ -1,0 +1,45 @@
+// Hearing of files that are deleted from folders, by any process.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/errors/error.h"
+#include "platform/files/file.h"
+
+namespace oxu::platform {
+
+// One queue for any number of folders. Any thread may call it.
+class RemovalWatcher {
+ public:
+  static constexpr int kNoWatch = -1;
+
+  struct Notice {
+    enum Kind {
+      kRemoved,     // the file `name`; a renaming is no removal
+      kWatchEnded,  // the folder is gone, or no longer watched
+      kOverflow,    // notices of any folder have been lost
+    };
+    Kind kind;
+    int watch;
+    std::u16string name;
+  };
+
+  Error Open();
+
+  // All paths of one folder give the same watch, which one Remove ends.
+  Error Add(std::u16string_view folder, int* watch);
+  void Remove(int watch);
+
+  // Can be read while there are notices.
+  int descriptor() const { return queue_.descriptor(); }
+
+  // Some of those that there are. Never waits.
+  std::vector<Notice> Take();
+
+ private:
+  File queue_;
+};
+
+}  // namespace oxu::platform
