@@ -43,7 +43,7 @@ NetworkChangeNotificatorVista::NetworkChangeNotificatorVista(IServiceLocator* lo
     Trace(tracer_, kTraceWarning) << "Error registering m_notifyRouteChange2 err = " << error;
     ThrowCheckResultFailedWithMessage(eNotSupported, "No api is available. Exiting");
   }
-  listener_ = Thread([this] { Listen(); });
+  listener_ = oxu::Thread([this] { Listen(); });
 }
 
 NetworkChangeNotificatorVista::~NetworkChangeNotificatorVista() {
@@ -87,7 +87,7 @@ NetworkChangeNotificatorXp::NetworkChangeNotificatorXp(TracerRef tracer, ChangeC
   } else if (const std::uint32_t error = routes_.Open(NetworkChanges::kRoutes)) {
     Trace(tracer_, kTraceError) << "NotifyRouteChange returned " << error;
   }
-  worker_ = Thread([this] { NotificationWorkerThreadRoutine(); });
+  worker_ = oxu::Thread([this] { NotificationWorkerThreadRoutine(); });
   Trace(tracer_, kTraceDebug) << "NetworkChangeNotificatorXp " << this << "}";
 }
 

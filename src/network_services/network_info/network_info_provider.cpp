@@ -30,7 +30,7 @@ NetworkInfoProvider::NetworkInfoProvider(IServiceLocator* locator,
         << "NetworkInfoProvider: Information about network is not provided on current OS version";
     ThrowCheckResultFailed(eNotSupported);
   }
-  worker_ = Thread([this] {
+  worker_ = oxu::Thread([this] {
     Guarded(tracer_, nullptr, [this] { WorkerThread(); });
     initialized_.Set();
   });

@@ -113,10 +113,13 @@ void RequestContext::Deliver(Outcome outcome) {
 }
 
 void RequestContext::Run(std::optional<Outcome> outcome) {
-  std::optional<result_t> result;
-  const result_t walked = Guarded(tracer_, nullptr, [&] { result = Walk(outcome); });
-  if (Failed(walked)) result = walked;
-  if (result) Finish(*result);
+  bool waits = false;
+  const result_t result = Guarded(tracer_, nullptr, [&] {
+    const std::optional<result_t> walked = Walk(outcome);
+    waits = !walked;
+    return walked.value_or(sOk);
+  });
+  if (!waits) Finish(result);
 }
 
 std::optional<result_t> RequestContext::Walk(std::optional<Outcome> outcome) {
