@@ -32,7 +32,8 @@ OsInfo ReadOsInfo() {
   OsInfo info;
   utsname kernel{};
   uname(&kernel);
-  info.name = kernel.sysname;
+  info.name = info.kernel_name = kernel.sysname;
+  info.processor = kernel.machine;
   info.kernel = kernel.release;
 
   std::ifstream release("/etc/os-release");
@@ -44,8 +45,10 @@ OsInfo ReadOsInfo() {
     const std::string_view key = text.substr(0, sign);
     const std::string_view value = Unquoted(text.substr(sign + 1));
     if (key == "NAME") info.name = value;
-    if (key == "VERSION_ID") ReadVersion(value, info);
+    if (key == "VERSION_ID") info.version = value;
+    if (key == "VARIANT") info.variant = value;
   }
+  ReadVersion(info.version, info);
   return info;
 }
 

@@ -1,0 +1,108 @@
+#include "platform/accounts/account_tools.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/errors/native_error.h"
+#include "platform/files/file.h"
+#include "platform/process/identity.h"
+
+namespace oxu::platform {
+namespace {
+
+// The tool gets its input, and nothing else of the host's files and signals.
+class Spawner {
+ public:
+  Spawner() {
+    posix_spawn_file_actions_init(&files_);
+    posix_spawnattr_init(&attributes_);
+  }
+  Spawner(const Spawner&) = delete;
+  ~Spawner() {
+    posix_spawnattr_destroy(&attributes_);
+    posix_spawn_file_actions_destroy(&files_);
+  }
+
+  // Answers an errno.
+  int Start(std::vector<const char*> arguments, const File& input, pid_t* child) {
+    sigset_t none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    if (posix_spawn_file_actions_adddup2(&files_, input.descriptor(), STDIN_FILENO) ||
+        posix_spawn_file_actions_addopen(&files_, STDOUT_FILENO, "/dev/null", O_WRONLY, 0) ||
+        posix_spawn_file_actions_adddup2(&files_, STDOUT_FILENO, STDERR_FILENO) ||
+        posix_spawn_file_actions_addclosefrom_np(&files_, STDERR_FILENO + 1) ||
+        posix_spawnattr_setsigmask(&attributes_, &none) ||
+        posix_spawnattr_setsigdefault(&attributes_, &all) ||
+        posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF)) {
+      return ENOMEM;
+    }
+    const char* variables[] = {"PATH=/usr/sbin:/usr/bin:/sbin:/bin", "LC_ALL=C", nullptr};
+    arguments.push_back(nullptr);
+    return posix_spawn(child, arguments[0], &files_, &attributes_,
+                       const_cast<char**>(arguments.data()), const_cast<char**>(variables));
+  }
+
+ private:
+  posix_spawn_file_actions_t files_;
+  posix_spawnattr_t attributes_;
+};
+
+// All of it is in the pipe before the tool starts, so nothing depends on how that reads.
+Error MakeInput(std::initializer_list<std::string_view> pieces, File* input) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return LastError().number();
+  *input = File(ends[0]);
+  File output(ends[1]);
+  for (const std::string_view piece : pieces) {
+    std::size_t written;
+    if (const Error error = output.Write(piece.data(), piece.size(), &written)) return error;
+  }
+  return kNoError;
+}
+
+}  // namespace
+
+bool IsPlainAccountName(std::string_view name) {
+  constexpr std::size_t kLongest = 32;
+  const auto may_begin = [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+  };
+  const auto may_follow = [&](char c) {
+    return may_begin(c) || (c >= '0' && c <= '9') || c == '.' || c == '-';
+  };
+  return !name.empty() && name.size() <= kLongest && may_begin(name[0]) &&
+         std::all_of(name.begin(), name.end(), may_follow);
+}
+
+bool MayChangeAccounts() {
+  const std::optional<UserIdentity>& other = ImpersonatedUser();
+  return geteuid() == 0 && (!other || other->user == 0);
+}
+
+Error RunAccountTool(std::initializer_list<const char*> command,
+                     std::initializer_list<ExitMeaning> meanings,
+                     std::initializer_list<std::string_view> input) {
+  File pipe;
+  if (const Error error = MakeInput(input, &pipe)) return error;
+  pid_t child;
+  if (const int failure = Spawner().Start(command, pipe, &child)) {
+    return failure == ENOENT ? kNotSupported : TranslateErrno(failure);
+  }
+  int status;
+  if (RetryInterrupted([&] { return waitpid(child, &status, 0); }) < 0 || !WIFEXITED(status)) {
+    return kGeneralFailure;
+  }
+  for (const ExitMeaning& meaning : meanings) {
+    if (meaning.status == WEXITSTATUS(status)) return meaning.error;
+  }
+  return WEXITSTATUS(status) == 0 ? kNoError : kGeneralFailure;
+}
+
+}  // namespace oxu::platform
