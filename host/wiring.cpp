@@ -3,8 +3,10 @@
 #include <oxu/host/host.h>
 #include <oxu/host/key_value_service.h>
 #include <oxu/host/persistent_storage.h>
+#include <oxu/host/system_uptime.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/memory/memory_cache.h>
+#include <oxu/network_services/http/http_client_factory.h>
 #include <oxu/network_services/network_info/dns_resolver.h>
 #include <oxu/network_services/network_info/network_category.h>
 #include <oxu/network_services/network_info/network_status.h>
@@ -18,10 +20,12 @@
 #include <oxu/serialization/storage_serializer.h>
 #include <oxu/serialization/xml_storage.h>
 #include <oxu/services/scheduler.h>
+#include <oxu/system_services/performance_manager.h>
 
 namespace oxu::host {
 namespace {
 
+namespace http = network_services::http_client;
 namespace revocation = network_services::certificate_revocation_checker;
 
 // A service that is ready as its class makes it.
@@ -43,6 +47,8 @@ ObjectPtr<IObject> PersistentXmlFile(const Host& host) {
   ThrowIfFailed(host.Get<IXmlStorageFactory>()->CreateFromFile(&path, false, root.Ref()));
   return MakeObject<PersistentStorage>(std::move(root));
 }
+
+ObjectPtr<IObject> Uptime(const Host&) { return MakeObject<SystemUptime>(); }
 
 ObjectPtr<IObject> SystemTrust(const Host&) { return MakeTrustService(); }
 
@@ -85,6 +91,8 @@ constexpr DefaultService kServices[] = {
     {{network_services::dns_resolver::IDnsCache::Id,
       network_services::dns_resolver::IDnsCacheSettings::Id},
      Plain<network_services::dns_resolver::CLSID_DnsCache>},
+    {{http::IHttpClientFactory::Id, http::IHttpClientFactory2::Id, http::IHttpClientFactory3::Id},
+     Plain<http::CLSID_HttpFactorySelector>},
     {{IKeyValueStorage::Id}, KeyValueFile},
     {{data_storage::IKeyValueStorageFactory::Id},
      Plain<data_storage::CLSID_KeyValueStorageFactory>},
@@ -97,6 +105,9 @@ constexpr DefaultService kServices[] = {
     {{revocation::kAsyncCertificatesRevocationCheckerId},
      Plain<revocation::CLSID_AsyncCertRevokeFacade>},
     {{IPersistentStorage::Id}, PersistentXmlFile},
+    {{IPerformanceManager::Id, IThreadPerformanceControl::Id, IProcessPerformanceControl::Id},
+     Plain<CLSID_PerformanceManager>},
+    {{ISystemUptime::Id}, Uptime},
     {{IScheduler::Id}, Plain<CLSID_Scheduler>},
     {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},
     {{IMemoryCacheManager::Id}, MemoryCache},

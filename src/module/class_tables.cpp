@@ -8,8 +8,12 @@
 #include <oxu/threading/timer.h>
 
 #include "dns_client/service/dns_client_dispatchers.h"
+#include "filesystem_services/file_information/file_information_extractor.h"
+#include "filesystem_services/hash_calculator/hash_calculator.h"
 #include "filesystem_services/io_factories/file_io_factory.h"
 #include "filesystem_services/io_factories/temporary_io_factory.h"
+#include "filesystem_services/packed_io/packed_io_factory.h"
+#include "filesystem_services/shared_file/accessor_factory.h"
 #include "format_recognizer/engine/format_recognizer.h"
 #include "key_value_storage/dispatcher.h"
 #include "network_services/auth/http_auth_provider.h"
@@ -43,6 +47,11 @@
 #include "oxu/threading/timer/timer_factory.h"
 #include "persistent_queue/sqlite_factory.h"
 #include "persistent_queue/upgrader.h"
+#include "security_services/principal_provider_impl.h"
+#include "security_services/profile_enumerator_impl.h"
+#include "system_services/memory_monitor/memory_monitor_impl.h"
+#include "system_services/performance_manager/performance_manager_impl.h"
+#include "system_services/system_information/system_information_impl.h"
 
 namespace oxu {
 namespace {
@@ -58,9 +67,9 @@ constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, data_storage::KeyValueStorageDispatcher},
     {persistent_queue::CLSID_SqliteQueueFactory,
      kComponentFactory<persistent_queue::SqliteFactory>},
-    {0x4C090AC5, Absent},  // file information extractor
-    {0xBC40D42B, Absent},  // stream hash
-    {0xCFE29D72, Absent},  // shared file accessor
+    {CLSID_FileInformationExtractor, kComponentFactory<FileInformationExtractor>},
+    {CLSID_HashCalculator, kComponentFactory<HashCalculator>},
+    {CLSID_SharedFileAccessorFactory, kComponentFactory<SharedFileAccessorFactory>},
     {format_recognizer::CLSID_FormatRecognizer,
      kComponentFactory<format_recognizer::FormatRecognizer>},
     {FactoryStep::kEveryId, dns_client::DnsClientResolverDispatcher},
@@ -84,14 +93,14 @@ constexpr FactoryStep kFactorySteps[] = {
      kComponentFactory<network_services::WlanInfoProvider>},
     {network_services::CLSID_SslSessionCache,
      kComponentFactory<network_services::SslSessionCacheImpl>},
-    {0x13950C5E, Absent},             // memory monitor
-    {0xF294E839, Absent},             // security principal provider
-    {0xF897565B, Absent},             // profile enumerator
-    {0xD8990A41, Absent},             // performance manager
-    {0x87FB2816, Absent},             // system information
-    {0x4371CD4B, Absent},             // drive information
-    {0xF374F01C, Absent},             // system drive information
-    {0xF8A6F064, Absent},             // packed-file IO
+    {CLSID_MemoryMonitor, kComponentFactory<MemoryMonitorImpl>},
+    {CLSID_PrincipalProvider, kComponentFactory<security::PrincipalProviderImpl>},
+    {CLSID_ProfileEnumerator, kComponentFactory<security::ProfileEnumeratorImpl>},
+    {CLSID_PerformanceManager, kComponentFactory<PerformanceManagerImpl>},
+    {CLSID_SystemInformation, kComponentFactory<SystemInformationImpl>},
+    {0x4371CD4B, Absent},  // drive information
+    {0xF374F01C, Absent},  // system drive information
+    {CLSID_PackedIo, kComponentFactory<PackedIoFactory>},
     {0x3D9491CC, Absent},             // generated proxy and stub factory
     {0xB25DC118, Absent},             // generated proxy and stub factory
     {FactoryStep::kEveryId, Absent},  // legacy proxies
