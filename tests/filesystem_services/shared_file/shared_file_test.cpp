@@ -1,0 +1,289 @@
+#include <oxu/filesystem_services/shared_file.h>
+
+#include <functional>
+#include <thread>
+
+#include "filesystem_services/shared_file/accessor_factory.h"
+#include "filesystem_services/shared_file/shared_file_path.h"
+#include "oxu/runtime/file/file.h"
+#include "support/killed_writer.h"
+#include "support/pool_fixture.h"
+#include "support/small_disk.h"
+#include "support/temporary_folder.h"
+
+namespace oxu {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+std::string Stored(char version, std::string_view payload) {
+  return std::string("\1\0\0\10\0\0\0", 7) + version + std::string(payload);
+}
+
+struct State {
+  result_t result;
+  std::string payload = {};
+  std::uint32_t version = 0;
+  bool operator==(const State&) const = default;
+};
+
+State Read(ISharedFileAccessor& file) {
+  vector_t<std::uint8_t> payload;
+  std::uint32_t version = 0;
+  const result_t result = file.Read(&payload, &version);
+  return {result, {payload.begin(), payload.end()}, version};
+}
+
+result_t Write(ISharedFileAccessor& file, std::string_view payload, std::uint32_t version) {
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(payload.data());
+  return file.Write({bytes, bytes + payload.size()}, version);
+}
+
+struct Subscriber : Implements<ISharedFileSubscriber> {
+  result_t OnSharedFileChanged(ISharedFileAccessor* accessor) override {
+    const result_t result = action ? action(accessor) : sOk;
+    ++calls;
+    return result;
+  }
+  void Await(int count) const {
+    WaitFor([&] { return calls >= count; });
+  }
+  std::function<result_t(ISharedFileAccessor*)> action;
+  std::atomic<int> calls{0};
+};
+
+class SharedFileTest : public ThreadPoolTest {
+ protected:
+  SharedFileTest() {
+    Object<SharedFileAccessorFactory>::CreateInstance(services_.locator.get(), factory_);
+    file_ = Open("p");
+  }
+
+  ObjectPtr<ISharedFileAccessor> Open(const std::string& name, std::uint32_t threshold = 0) {
+    ObjectPtr<ISharedFileAccessor> file;
+    EXPECT_EQ(factory_->CreateAccessor(wstring_t(folder_.Name(name)), &threshold, file.Ref()), sOk);
+    return file;
+  }
+  filesystem::File Hold(const char* name) {
+    filesystem::File file;
+    EXPECT_EQ(file.Open(folder_.Name(name), platform::kAccessWrite, platform::kOpenAlways), sOk);
+    return file;
+  }
+  fs::path Path(const std::string& name) const { return folder_.path() / name; }
+  void EndWrite(const std::string& name) const {
+    folder_.Write(name + ".new", "");
+    fs::remove(Path(name + ".new"));
+  }
+
+  TemporaryFolder folder_;
+  ObjectPtr<SharedFileAccessorFactory> factory_;
+  ObjectPtr<ISharedFileAccessor> file_;
+};
+
+TEST(SharedFilePath, IsNormalizedBelowItsRoot) {
+  const std::pair<const char16_t*, const char16_t*> cases[] = {
+      {u"/a//b/./c/../d", u"/a/b/d"},  {u"/../a", u"/a"},
+      {u"../a/../../b", u"..\\..\\b"}, {u"a/..", u"."},
+      {u"C:\\a/..\\b", u"C:\\b"},      {u"\\\\host\\share\\..\\a", u"\\\\host\\share\\a"}};
+  for (const auto& [path, normal] : cases) EXPECT_TRUE(NormalizePath(path) == normal);
+  EXPECT_TRUE(DirectoryOf(u"/p") == u"/" && DirectoryOf(u"/a/p") == u"/a");
+}
+
+TEST_F(SharedFileTest, NeedsARealFolder) {
+  fs::create_directory_symlink(".", Path("link"));
+  const std::uint32_t threshold = 0;
+  for (const std::u16string& path : {{}, folder_.Name("none/p"), folder_.Name("link/p")}) {
+    EXPECT_EQ(factory_->CreateAccessor(wstring_t(path), &threshold, file_.Ref()), ePathNotFound);
+  }
+}
+
+TEST_F(SharedFileTest, CountsVersionsAndKeepsTheLastAsBackup) {
+  EXPECT_EQ(Read(*file_), State{ePathNotFound});
+  EXPECT_EQ(Write(*file_, "hello", 7), sOk);
+  EXPECT_EQ(folder_.Read("p"), Stored(1, "hello"));
+  EXPECT_FALSE(fs::exists(Path("p.bak")));
+
+  fs::permissions(Path("p"), fs::perms(0664));
+  EXPECT_EQ(Write(*file_, "again", 1), sOk);
+  EXPECT_EQ(Write(*file_, "late", 1), eInvalidVersion);
+  EXPECT_EQ(Read(*file_), (State{sOk, "again", 2}));
+  EXPECT_EQ(folder_.Read("p.bak"), Stored(1, "hello"));
+  for (auto name : {"p", "p.bak"}) EXPECT_EQ(fs::status(Path(name)).permissions(), fs::perms(0664));
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder_.path()), {}), 2);
+}
+
+TEST_F(SharedFileTest, ReadersPassALivingWriterAndWritersDont) {
+  folder_.Write("p", Stored(2, "new"));
+  folder_.Write("p.bak", Stored(1, "old"));
+  const filesystem::File lock = Hold("p.new");
+  EXPECT_EQ(Write(*file_, "x", 2), eLocked);
+  EXPECT_EQ(Read(*file_), (State{sOk, "new", 2}));
+  const filesystem::File data = Hold("p");
+  EXPECT_EQ(Read(*file_), (State{sOk, "old", 1}));
+}
+
+TEST_F(SharedFileTest, RespectsAYoungLockThatNobodyHolds) {
+  const auto patient = Open("p", 60'000);
+  folder_.Write("p.new", "");
+  EXPECT_EQ(Write(*patient, "x", 0), eLocked);
+  fs::last_write_time(Path("p.new"), fs::file_time_type::clock::now() - 2min);
+  EXPECT_EQ(Write(*patient, "x", 0), sOk);
+}
+
+TEST_F(SharedFileTest, RepairsByWhatTheFilesHold) {
+  const std::string one = Stored(1, "one"), two = Stored(2, "two"), none = "-";
+  const struct {
+    std::string file, backup;
+    bool lock, backup_newer;
+    State expected;
+    bool backup_stays;
+  } cases[] = {
+      {"damaged!!", one, false, false, {sOk, "one", 1}, true},
+      {"damaged!!", "bad", false, false, {ePathNotFound}, false},
+      {"", none, false, false, {ePathNotFound}, false},
+      {two, one, true, false, {sOk, "two", 2}, false},
+      {two, one, true, true, {sOk, "one", 1}, false},
+      {"", one, true, false, {sOk, "one", 1}, false},
+      {two, "", true, true, {sOk, "two", 2}, false},
+      {two, none, true, false, {sOk, "two", 2}, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    folder_.Write("p", c.file);
+    folder_.Write("p.bak", c.backup);
+    fs::last_write_time(Path("p.bak"),
+                        fs::last_write_time(Path("p")) + (c.backup_newer ? 1s : -1s));
+    if (c.backup == none) fs::remove(Path("p.bak"));
+    if (c.lock) folder_.Write("p.new", "");
+    EXPECT_EQ(Read(*file_), c.expected);
+    EXPECT_EQ(fs::exists(Path("p")), c.expected.result == sOk);
+    EXPECT_EQ(fs::exists(Path("p.bak")), c.backup_stays);
+    EXPECT_FALSE(fs::exists(Path("p.new")));
+  }
+}
+
+TEST_F(SharedFileTest, AWriteOverDamageSparesTheBackup) {
+  folder_.Write("p.bak", Stored(4, "good"));
+  folder_.Write("p", "damaged!!");
+  EXPECT_EQ(Write(*file_, "x", 4), eUnspecified);
+  folder_.Write("p", "");
+  EXPECT_EQ(Write(*file_, "x", 3), eInvalidVersion);
+  EXPECT_EQ(Write(*file_, "x", 4), sOk);
+  EXPECT_EQ(folder_.Read("p.bak"), Stored(4, "good"));
+}
+
+TEST_F(SharedFileTest, RefusesLinks) {
+  folder_.Write("victim", Stored(1, "secret"));
+  folder_.Write("p.bak", Stored(1, "old"));
+  fs::create_symlink("victim", Path("p"));
+  fs::create_hard_link(Path("victim"), Path("q"));
+  fs::create_directory(Path("real"));
+  fs::create_directory_symlink(".", Path("link"));
+  for (const char* name : {"p", "q", "link/real/p"}) {
+    EXPECT_EQ(Write(*Open(name), "x", 1), eAccessDenied) << name;
+    EXPECT_FALSE(fs::exists(Path(name).concat(".new")));
+  }
+  EXPECT_EQ(Read(*file_), State{eAccessDenied});
+  EXPECT_EQ(folder_.Read("victim"), Stored(1, "secret"));
+}
+
+TEST_F(SharedFileTest, AFullDiskLosesNothing) {
+  const SmallDisk disk(folder_.path());
+  if (!disk.mounted()) GTEST_SKIP() << "Takes the right to mount";
+  ASSERT_EQ(Write(*file_, "good", 0), sOk);
+  EXPECT_EQ(Write(*file_, std::string(2 << 20, 'x'), 1), eOutOfSpace);
+  disk.Fill();
+  EXPECT_EQ(Write(*file_, "x", 1), eOutOfSpace);
+  EXPECT_EQ(Read(*file_), (State{sOk, "good", 1}));
+  disk.Free();
+  EXPECT_EQ(Write(*file_, "x", 1), sOk);
+}
+
+TEST_F(SharedFileTest, KilledWritersLoseNothing) {
+  const auto payload = [](std::uint32_t version) {
+    return std::string(20'000 + version % 7 * 9'000, static_cast<char>(version));
+  };
+  State state{sOk};
+  for (int writer = 0; writer < 200; ++writer) {
+    const std::uint32_t before = state.version;
+    const int written = RunUntilKilled([&](std::atomic<int>& done) {
+      for (std::uint32_t v = before; Write(*file_, payload(v + 1), v) == sOk; ++v) ++done;
+    });
+    ASSERT_GT(written, 0);
+    state = Read(*file_);
+    ASSERT_EQ(state.result, sOk);
+    ASSERT_LE(state.version - before - written, 1u);
+    ASSERT_TRUE(state.payload == payload(state.version));
+  }
+}
+
+TEST_F(SharedFileTest, NoChangeIsLostAmongRivals) {
+  ASSERT_EQ(Write(*file_, "", 0), sOk);
+  std::vector<std::jthread> rivals;
+  for (int i = 0; i < 4; ++i) {
+    rivals.emplace_back([&] {
+      for (int added = 0; added < 15;) {
+        const State state = Read(*file_);
+        ASSERT_EQ(state.result, sOk);
+        const result_t result = Write(*file_, state.payload + 'x', state.version);
+        ASSERT_TRUE(result == sOk || result == eLocked || result == eInvalidVersion) << result;
+        result == sOk ? void(++added) : platform::SleepFor(1);
+      }
+    });
+  }
+  rivals.clear();
+  EXPECT_EQ(Read(*file_), (State{sOk, std::string(60, 'x'), 61}));
+}
+
+TEST_F(SharedFileTest, TellsOfEndedWritesInAnyNumberOfFolders) {
+  const auto others = MakeObject<Subscriber>(), own = MakeObject<Subscriber>();
+  others->action = [](auto) { return eUnexpected; };
+  for (int i = 0; i < 100; ++i) {
+    fs::create_directory(Path(std::to_string(i)));
+    ASSERT_EQ(Open(std::to_string(i) + "/p")->Subscribe(others.get()), sOk);
+  }
+  EXPECT_EQ(file_->Unsubscribe(own.get()), eNotFound);
+  for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(file_->Subscribe(own.get()), sOk);
+
+  folder_.Write("99/p", "no write of an accessor");
+  EndWrite("99/P");
+  EndWrite("99/p");
+  EXPECT_EQ(Write(*file_, "x", 0), sOk);
+  own->Await(1);
+  EXPECT_EQ(others->calls, 1);
+  EXPECT_TRUE(services_.tracer->Contains("Notification failed with error: 0x80000040"));
+
+  EXPECT_EQ(file_->Unsubscribe(own.get()), sOk);
+  EXPECT_EQ(file_->Unsubscribe(own.get()), eNotFound);
+  EndWrite("p");
+  EndWrite("0/p");
+  others->Await(2);
+  EXPECT_EQ(own->calls, 1);
+}
+
+TEST_F(SharedFileTest, HearsOfAFolderAgainThatWasMadeAnew) {
+  fs::create_directory(Path("a"));
+  const auto subscriber = MakeObject<Subscriber>();
+  ASSERT_EQ(Open("a/p")->Subscribe(subscriber.get()), sOk);
+  fs::remove(Path("a"));
+  fs::create_directory(Path("a"));
+  WaitFor([&] { return EndWrite("a/p"), subscriber->calls > 0; });
+}
+
+TEST_F(SharedFileTest, ASubscriberMayEndEverythingFromItsCall) {
+  const auto subscriber = MakeObject<Subscriber>();
+  subscriber->action = [&](ISharedFileAccessor* accessor) {
+    EXPECT_EQ(accessor->Unsubscribe(subscriber.get()), sOk);
+    factory_.reset();
+    return sOk;
+  };
+  ASSERT_EQ(file_->Subscribe(subscriber.get()), sOk);
+  EndWrite("p");
+  subscriber->Await(1);
+  WaitForTeardowns();
+  EXPECT_EQ(file_->Subscribe(subscriber.get()), eUnspecified);
+}
+
+}  // namespace
+}  // namespace oxu
