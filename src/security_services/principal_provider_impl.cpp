@@ -100,7 +100,7 @@ result_t PrincipalProviderImpl::DeletePrincipal(const wstring_t& name, const wst
   return Guarded(tracer(), nullptr, [&] {
     Account account;
     if (Failed(GetPrincipalIdByName(accounts_, JoinName(name, domain), &account))) return eNotFound;
-    std::uint32_t type;
+    std::uint32_t type = 0;
     const result_t result = TraceIfFailed(tracer(), PrincipalTypeOf(account, &type),
                                           "detail::GetPrincipalType(principal, principalType)");
     if (Failed(result)) return result;
