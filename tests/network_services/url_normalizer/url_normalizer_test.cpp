@@ -1,0 +1,215 @@
+#include "network_services/url_normalizer/url_normalizer.h"
+
+#include <gtest/gtest.h>
+
+#include "network_services/url_normalizer/url_parser.h"
+#include "support/test_services.h"
+
+namespace network_services::url_normalizer {
+namespace {
+
+using namespace oxu;
+using enum UrlForm;
+using Cases = std::initializer_list<std::pair<std::string_view, std::string_view>>;
+
+// Each piece behind a letter for its type; separators stand alone.
+std::string Pieces(std::string_view url, UrlParserOptions options = {}) {
+  struct Sink final : PieceSink<char> {
+    void OnPiece(Piece type, std::string_view text) override {
+      if (!pieces.empty()) pieces += ' ';
+      if (type <= Piece::kFragment) pieces += " SUWHNPQF"[static_cast<int>(type)];
+      pieces += text;
+    }
+    std::string pieces;
+  } sink;
+  return ParseUrlPieces<char>(url, options, sink) ? sink.pieces : "fails";
+}
+
+TEST(UrlParserTest, SplitsTheFormsThatPeopleType) {
+  for (const auto& [url, pieces] : Cases{{"h.test/a?b?#c#", "Hh.test P/a Q?b? F#c#"},
+                                         {"/a", "P/a"},
+                                         {"#a", "F#a"},
+                                         {"h:8080/x", "Hh : N8080 P/x"},
+                                         {"h:/x", "Hh P/x"},
+                                         {"h:/?x", "Hh Q?x"},
+                                         {"h:#x", "Hh F#x"},
+                                         {"h:", "Hh"},
+                                         {"HTTP:80", "SHTTP : H80"},
+                                         {"http:h.test/x", "Shttp : Hh.test P/x"},
+                                         {"about:blank", "Sabout : Hblank"},
+                                         {"8about:blank", "H8about : Nblank"},
+                                         {"a:h:1", "Sa : Hh : N1"},
+                                         {"a:h:/x", "Sa : Hh : P/x"},
+                                         {"a:u:w@h:1?x", "Sa : Uu : Ww @ Hh : N1 Q?x"},
+                                         {"u:w@h:/", "Uu : Ww @ Hh : P/"},
+                                         {"u@[::1]", "Uu @ H[::1]"},
+                                         {"Blob:https://h/u", "SBlob : Shttps :// Hh P/u"},
+                                         {"new:comp.lang", "Snew : Pcomp.lang"},
+                                         {"m:a@b?c", "Sm : Pa@b Q?c"},
+                                         {"MAILTO:a@b", "UMAILTO : Wa @ Hb"},
+                                         {"http://a@b@c/", "Shttp :// Ua@b @ Hc P/"},
+                                         {"http://@@c", "Shttp :// Hc"},
+                                         {"http://u:@h/@", "Shttp :// Uu : @ Hh P/@"},
+                                         {"http://[::1]:80/", "Shttp :// H[::1] : N80 P/"},
+                                         {"http://h:", "Shttp :// Hh"},
+                                         {"http://h:x y", "Shttp :// Hh : Nx y"},
+                                         {"http://", "Shttp ://"},
+                                         {"http:///x", "Shttp :// P/x"}}) {
+    EXPECT_EQ(Pieces(url), pieces) << url;
+  }
+  for (const char* url :
+       {"",       ":",     "?a",      "@h",   "a b",    "a@b@c",     "http:/",   "1http://x",
+        "a:b:",   "a:b:?", "a:b:c:d", "a: b", "blob:a", "http://:1", "http://?", "http://h:1:2",
+        "[]",     "[a/]",  "[a",      "[a]b", "u@",     "u@/",       "u@h:",     "u@h::",
+        "u@h:1:", "u@h h"}) {
+    EXPECT_EQ(Pieces(url), "fails") << url;
+  }
+  EXPECT_EQ(Pieces("1http://x", {.lenient_scheme = true}), "S1http :// Hx");
+}
+
+class UrlNormalizerTest : public testing::Test {
+ protected:
+  // The URL, or the text of the failure.
+  std::string Normalize(std::string_view url, UrlForm form,
+                        std::uint32_t flags = kDefaultNormalizeFlags) {
+    string_t out = "former";
+    const result_t result = normalizer_->Normalize(url, form, flags, &out);
+    return std::string(Failed(result) ? ResultCodeToText(result) : std::string_view(out));
+  }
+
+  void Expect(UrlForm form, Cases cases) {
+    for (const auto& [url, normal] : cases) EXPECT_EQ(Normalize(url, form), normal) << url;
+  }
+
+  TestServices services_;
+  const ObjectPtr<UrlNormalizer> normalizer_ = Object<UrlNormalizer>::New(services_.locator.get());
+};
+
+TEST_F(UrlNormalizerTest, TechnicalForm) {
+  Expect(kTechnical,
+         {{"a", "a"},
+          {"HTTP://user:pw@WWW.EX%41MPLE.Test..:80/A#F", "http://www.example.test:80/A#F"},
+          {"http://bücher.test/€😀", "http://xn--bcher-kva.test/%E2%82%AC%F0%9F%98%80"},
+          {"http://b%C3%BCcher.test", "http://xn--bcher-kva.test"},
+          {"http://host:*/x", "http://host*/x"},
+          {"http://0x7f.1:/x", "http://127.0.0.1/x"},
+          {"h/a//b/./c/../d", "h/a/b/d"},
+          {"h/../x/.", "h/x/"},
+          {"h/a/..", "h/"},
+          {"h/a..b/..c/.../%2e%2e/", "h/a..b/..c/.../../"},
+          {"h/a+b?q=a+b c#a+b c", "h/a%20b?q=a%20b%20c#a+b c"},
+          {"h/%41%2F%3D%7E%0A%zz%", "h/A%2f%3d~%0a%zz%"},
+          {"h/%c3%a9%C3%28%F0%9F%98%80%80%E2%82", "h/%C3%A9%c3%28%f0%9f%98%80%80%e2%82"},
+          {"h/<x>%3C\"", "h/%3cx%3e%3c%22"},
+          {"news:Comp.<Lang>", "news:Comp.%3CLang%3E"},
+          {"mailto:A+B@C?s=<x y>", "mailto:A+B@C?s=<x y>"},
+          {"a b", "Unexpected"},
+          {"...", "Invalid argument"},
+          {"h/\xC0\x80", "Invalid argument"},
+          {"1a:b/", "Unspecified error"}});
+  EXPECT_TRUE(services_.tracer->Contains("UrlNormalizer::NormalizeurlStorage.Parse failed"));
+}
+
+TEST_F(UrlNormalizerTest, UserFriendlyForm) {
+  Expect(kUserFriendly, {{"http://WWW.XN--BCHER-KVA.test/%E2%82%AC", "http://www.bücher.test/€"},
+                         {"ÀİǅΣЖＡⱰ.test", "àiǆσжａɒ.test"},
+                         {"xn--x.test", "xn--x.test"},
+                         {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"}});
+}
+
+TEST_F(UrlNormalizerTest, NumericHostsBecomeDottedDecimal) {
+  for (const UrlForm form : {kTechnical, kLookup}) {
+    for (const auto& [host, normal] : Cases{{"3232235777", "192.168.1.1"},
+                                            {"010.1", "8.0.0.1"},
+                                            {"0X.0xFF.65535", "0.255.255.255"},
+                                            {"1.2.3.4.", "1.2.3.4"},
+                                            {"256.1.1.1", ""},
+                                            {"1.2.65536", ""},
+                                            {"4294967296", ""},
+                                            {"08.1", ""},
+                                            {"1.2.3.4.0", ""}}) {
+      EXPECT_EQ(Normalize("http://" + std::string(host), form),
+                "http://" + std::string(normal.empty() ? host : normal));
+    }
+  }
+}
+
+TEST_F(UrlNormalizerTest, FlagsChooseWhatIsKept) {
+  const std::pair<std::uint32_t, const char*> cases[] = {
+      {0, "host"},
+      {kKeepScheme | kKeepUserName, "http://Me:@host"},
+      {kKeepPort | kKeepQuery, "host:1?Q"},
+      {kKeepPath | kKeepFragment, "host#F"},
+      {kKeepPath | kKeepRootPath, "host/"},
+      {kKeepScheme | kVerbatim, "HTTP://Host"}};
+  for (const auto& [flags, url] : cases) {
+    EXPECT_EQ(Normalize("HTTP://Me:pw@Host:1/a/..?Q#F", kTechnical, flags), url);
+  }
+  EXPECT_EQ(Normalize("mailto:a@b", kTechnical, 0), "a@b");
+
+  string_t out;
+  EXPECT_EQ(normalizer_->NormalizeEx("1http://h", nullptr, kTechnical, &out), eUnspecified);
+  EXPECT_EQ(normalizer_->NormalizeEx("1http://h", nullptr, kTechnical, 0, &out), sOk);
+  EXPECT_EQ(out, "h");
+  EXPECT_TRUE(Failed(normalizer_->Normalize("", kLookup, &out)));
+  EXPECT_TRUE(Failed(normalizer_->Normalize("h", UrlForm{3}, &out)));
+}
+
+TEST_F(UrlNormalizerTest, LookupForm) {
+  Expect(kLookup,
+         {{"Host.TEST", "http://host.test"},
+          {"HTTP://www.Host.test:8080/A/./b/../C/?X=1&y", "http://host.test:8080/a/c/?x=1&y"},
+          {"http://WWW.%68ost.test/", "http://www.host.test"},
+          {"http:///...a..b...c.../x//", "http://a.b.c/x"},
+          {"http://[0:0::A%1]/", "http://[::a]"},
+          {"http://b%C3%BCcher。test?", "http://xn--bcher-kva.test/?"},
+          {"http://host/a%2fb/a b+c/*é%", "http://host/a%2fb/a%20b%20c/%2a%c3%a9%25"},
+          {"http://host/%2E%2E/x/y/.%2e/...", "http://host/x/..."},
+          {"http://host/?a=&b=%3D=/&&c=d%00e", "http://host/?a&b=%3d%3d/&&c=d"},
+          {"mailto:User@Host?A#f", "mailto:User@Host?A"},
+          {"http://user:pw@host/#frag", "http://host"},
+          {"http:\\\\host\\path", "http://host/path"},
+          {"BLOB:http://x", "Not implemented"},
+          {"http:/", "Unexpected"},
+          {"n:x", "Invalid symbol"},
+          {"http://%FF/", "Invalid argument"},
+          {"http://" + std::string(300, 'a') + "é", "Unspecified error"}});
+}
+
+TEST_F(UrlNormalizerTest, NoEscapeTurnsIntoAnotherHost) {
+  for (const UrlForm form : {kTechnical, kUserFriendly, kLookup}) {
+    for (const char* url :
+         {"http://good.test%2f.evil.test", "http://good.test%5c.evil.test", "http://a%40b.test",
+          "http://a%3a1%20%00%3f%23%25.test", "http://good.test:80%40evil.test"}) {
+      EXPECT_EQ(Normalize(url, form), url);
+    }
+  }
+  EXPECT_EQ(Normalize("http://a%%32F.test", kUserFriendly), "http://a%2f.test");
+  EXPECT_EQ(Normalize("http://evil.test%2F@h", kUserFriendly, 0xBF), "http://evil.test%2f@h");
+}
+
+TEST_F(UrlNormalizerTest, TransformsNormalizeOnlyWhenAsked) {
+  string_t narrow;
+  EXPECT_EQ(normalizer_->TransformToTechnical8(0, 0, 0, "HTTP://U:pw@bücher.//./<é>", &narrow),
+            sOk);
+  EXPECT_EQ(narrow, "HTTP://U:pw@xn--bcher-kva.//./%3C%C3%A9%3E");
+  EXPECT_EQ(normalizer_->TransformToTechnical16(0, 0, 1, u"HTTP://U:pw@bücher.//./<é>", &narrow),
+            sOk);
+  EXPECT_EQ(narrow, "http://xn--bcher-kva/%3c%C3%A9%3e");
+
+  wstring_t wide;
+  EXPECT_EQ(normalizer_->TransformToUserFriendly8(0, 0, 0, "xn--bcher-kva.A/%C3%A9%3D", &wide),
+            sOk);
+  EXPECT_EQ(wide, u"bücher.A/é%3D");
+  EXPECT_EQ(normalizer_->TransformToUserFriendly16(0, 0, 1, u"A/😀\xDC00", &wide), sOk);
+  EXPECT_EQ(wide, u"a/😀\xDC00");
+
+  EXPECT_EQ(normalizer_->TransformToUserFriendly16(0, 0, 1, u"a/\xD800", &wide), eInvalidArgument);
+  EXPECT_EQ(normalizer_->TransformToTechnical8(1, 0, 1, "a", &narrow), eNotSupported);
+  EXPECT_EQ(normalizer_->TransformToTechnical8(0, 0, 1, "1a://b", &narrow), eUnexpected);
+  EXPECT_EQ(normalizer_->TransformToTechnical8(0, 1, 1, "1a://b", &narrow), eUnspecified);
+  EXPECT_TRUE(Failed(normalizer_->TransformToTechnical8(0, 0, 1, "", &narrow)));
+}
+
+}  // namespace
+}  // namespace network_services::url_normalizer
