@@ -11,6 +11,9 @@ using namespace oxu;
 
 namespace {
 
+// A thread that is given back after each task loses what OpenSSL and the allocator keep for it.
+constexpr duration_t kContextIdleTime = 2000;
+
 class ThreadPoolContext {
  public:
   explicit ThreadPoolContext(ObjectPtr<ITracer> tracer) : tracer_(std::move(tracer)) {
@@ -53,7 +56,7 @@ ObjectPtr<IThreadPool2> CreateThreadPool(IServiceLocator* locator, std::uint32_t
   const ThreadPoolSettings settings{.minimumThreads = 0,
                                     .maximumThreads = maximum_threads,
                                     .taskQueueMaxLength = 0xFFFFFFFF,
-                                    .idleTimeout = 0,
+                                    .idleTimeout = generator ? kContextIdleTime : 0,
                                     .asyncReservation = true};
   ObjectPtr<IThreadPool2> pool;
   ThrowIfFailed(GetInterfaceOrThrow<IThreadPoolFactory>(locator)->CreateThreadPool(

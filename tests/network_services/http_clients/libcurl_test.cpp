@@ -290,7 +290,7 @@ struct Provider : Implements<IProxySettingsProvider> {
 
   result_t ResolveProxy(const wstring_t&, std::uint32_t, std::uint32_t, ProxyList* out) override {
     *out = proxies;
-    return sOk;
+    return resolved;
   }
   result_t ResolveProxyAsync(const wstring_t&, std::uint32_t, IResolveProxyCallback*,
                              ITaskHandle**) override {
@@ -311,6 +311,7 @@ struct Provider : Implements<IProxySettingsProvider> {
   result_t ConfirmProxy(const wstring_t&, const ProxySettings&) override { return eUnexpected; }
 
   ProxyList proxies;
+  result_t resolved = sOk;
   bool has_prompt = false;
   Log<Prompt> prompts;
   Log<std::pair<int, result_t>> outcomes;
@@ -350,6 +351,14 @@ TEST_F(LibcurlProxies, TriesOneAfterTheOtherAndReportsEach) {
   provider_->proxies = {};
   EXPECT_THAT(Send(MakeClient(), "http://127.0.0.1:" + closed.text()), EndsWith(eCouldntConnect));
   EXPECT_THAT(provider_->outcomes.Take(), ElementsAre(std::pair(0, eProxyUnreachable)));
+}
+
+TEST_F(LibcurlProxies, GoesDirectlyUnlessTheUserNamedAProxyThatIsOfNoUse) {
+  ScriptedServer server(AnswerWith(200));
+  provider_->resolved = eTimeout;
+  EXPECT_THAT(Send(MakeClient(), server.Url()), HasStatus(200));
+  provider_->resolved = eNotSupported;
+  EXPECT_THAT(Send(MakeClient(), server.Url()), EndsWith(eNotSupported));
 }
 
 TEST_F(LibcurlProxies, SendsCredentialsUnaskedAfterThreeSuccesses) {

@@ -59,6 +59,8 @@ void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https,
     if (Failed(result)) {
       log_(kTraceWarning) << ": ResolveProxy failed: " << HttpsResultCodeWithText(result);
     }
+    // The user has named a proxy that can't be used, and doesn't want to go around it.
+    if (result == eNotSupported || result == eInvalidArgument) ThrowCheckResultFailed(result);
   }
   for (ProxySettings& proxy : resolved_) LeaveSchemeOpenIfUnusable(proxy);
   if (!sources_.custom) SkipUnsupportedProxyTypes();
