@@ -1,11 +1,12 @@
 // An HTTP client, whichever stack is behind it: its configuration and its interfaces.
 //
 // All operations may be called from any thread. A setting holds for the requests that are made
-// after it. A request keeps its client alive.
+// after it. Hold a client while its requests run: on libcurl they keep it alive, but the module's
+// own stack cancels them at the last release, which then waits for their callbacks.
 //
 // The operations that send a request have these in common:
-//   url           http or https, else eInvalidArgument. "http://host:[/path/of/socket]/" leads to a
-//                 UNIX socket.
+//   url           http or https, else eInvalidArgument. On libcurl "http://host:[/path/of/socket]/"
+//                 leads to a UNIX socket.
 //   request_body  read from its beginning, again for each redirect; may be null
 //   response_body written while the answer arrives, on a thread that other requests share; emptied
 //                 when another answer replaces what it got; may be null

@@ -6,7 +6,12 @@
 // IZevService, IHttpsErrorSink, IHttpQualityStatSender. A client that checks revocation fails
 // without ICertificatesRevocationChecker2.
 //
-// Clients of one factory share its threads and its connections. A client keeps its factory alive.
+// The one on the module's own stack needs IThreadPoolFactory too, and IMemoryCryptor for
+// credentials. It uses the asynchronous forms of the other services. Its clients tell nothing to
+// IExtendedRequestInfoCallback, and its IHttpClient sends no credentials.
+//
+// Clients of one factory share its threads, and on libcurl its connections. A client keeps its
+// factory alive.
 #pragma once
 
 #include <cstdint>

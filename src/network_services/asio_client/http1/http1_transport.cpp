@@ -26,6 +26,9 @@ namespace {
 constexpr std::uint64_t kContinueWait = 1000;
 constexpr std::uint16_t kStatusContinue = 100;
 constexpr int kMostInterimAnswers = 1000;
+// Unless a size is set, reads that come back full are doubled up to this: on a fast connection the
+// system calls cost more than the bytes.
+constexpr std::uint32_t kLargestRead = 128 << 10;
 
 using Buffer = std::vector<std::uint8_t>;
 
@@ -53,6 +56,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
         io_(settings.io),
         connection_(std::move(connection)),
         timeout_(settings.request.requestTimeout),
+        largest_read_(settings.chunkSize ? settings.chunkSize : kLargestRead),
         chunk_size_(settings.GetChunkSize()),
         kind_(KindOf(settings.request, route)),
         head_(MakeRequestHead(tracer_, settings.url, settings.request, route)),
@@ -175,6 +179,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     }
     unread_ = Bytes(buffer_).first(unread_.size() + count);
     response_begun_ = true;
+    if (count == chunk_size_ && chunk_size_ < largest_read_) chunk_size_ *= 2;
   }
 
   // Whether what has come holds the final answer's header. Interim answers are passed over.
@@ -245,7 +250,8 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   const std::shared_ptr<IIoContextProvider> io_;
   const std::shared_ptr<TcpSocket> connection_;
   const std::optional<std::uint64_t> timeout_;
-  const std::uint32_t chunk_size_;
+  const std::uint32_t largest_read_;
+  std::uint32_t chunk_size_;
   const ResponseParser::Request kind_;
   const RequestHead head_;
   BodyWriter writer_;
