@@ -1,0 +1,124 @@
+#include "mime_parser/codecs/header_line.h"
+
+#include <charconv>
+#include <optional>
+#include <stdexcept>
+
+#include <oxu/runtime/text/base64.h>
+
+#include "mime_parser/codecs/base64.h"
+#include "mime_parser/codecs/characters.h"
+
+namespace mime {
+namespace {
+
+struct EncodedWord {
+  bool base64;
+  std::string_view text;
+};
+
+void requireItem(std::string_view operation, std::string_view text) {
+  if (!text.empty() && consistsOf(text, isSpace)) throw EncodeDecodeParseException(operation, text);
+}
+
+bool isCharsetByte(unsigned char c) {
+  return c != ' ' && !isControl(c) &&
+         std::string_view("()<>@,;:\"/[]?.=").find(static_cast<char>(c)) == std::string_view::npos;
+}
+
+std::optional<EncodedWord> takeEncodedWord(std::string_view& text) {
+  std::string_view rest = text;
+  if (!take(rest, "=?") || takeWhile(rest, isCharsetByte).empty()) return std::nullopt;
+  const bool base64 = take(rest, "?B?") || take(rest, "?b?");
+  if (!base64 && !take(rest, "?Q?") && !take(rest, "?q?")) return std::nullopt;
+  const std::string_view encoded =
+      takeWhile(rest, [](char c) { return c == ' ' || (isVisible(c) && c != '?'); });
+  if (encoded.empty() || !take(rest, "?=")) return std::nullopt;
+  text = rest;
+  return EncodedWord{base64, encoded};
+}
+
+void decodeB(std::string_view text, std::string& out) {
+  Encoding::StringSink sink(out);
+  Encoding::Base64Decoder decoder(sink);
+  decoder.write(text);
+  decoder.finish();
+}
+
+void decodeQ(std::string_view text, std::string& out) {
+  std::string held;  // the beginning of an escape
+  for (const char c : text) {
+    if (c == '_' || (c == '=' && !held.empty())) {
+      out += held + (c == '_' ? ' ' : c);
+      held.clear();
+    } else if (held.empty() && c != '=') {
+      out += c;
+    } else if ((held += c).size() == 3) {
+      const int value = hexValue(held[1]) << 4 | hexValue(held[2]);
+      out += value < 0 ? held : std::string(1, static_cast<char>(value));
+      held.clear();
+    }
+  }
+  if (held.size() == 2) out += held;
+}
+
+// From a byte that must be encoded to the next space, and on over the words that begin with one.
+std::string_view takeCodedRun(std::string_view& text) {
+  const char* const begin = text.data();
+  for (std::string_view rest = text; !rest.empty() && !isVisible(rest.front());) {
+    takeWhile(rest, [](char c) { return c != ' '; });
+    text = rest;
+    takeWhile(rest, isSpace);
+  }
+  return {begin, text.data()};
+}
+
+}  // namespace
+
+EncodeDecodeParseException::EncodeDecodeParseException(std::string_view operation,
+                                                       std::string_view input)
+    : message_("CRITICAL MIMEPARSER INTERNAL ERROR\n") {
+  message_.append(operation).append(" sequence not parsed!\nInput data: |");
+  message_.append(input).append("|\nOctal: ");
+  for (const unsigned char byte : input) {
+    char digits[3];
+    message_.append(digits, std::to_chars(digits, digits + 3, byte, 8).ptr) += ' ';
+  }
+}
+
+void encodeWords(std::string_view text, std::string& out, std::string_view charset) {
+  if (charset.size() > 63) throw std::length_error("Charset name too long");
+  const std::size_t chunkSize = (67 - charset.size()) / 4 * 3;
+  for (std::size_t at = 0; at < text.size(); at += chunkSize) {
+    const std::string_view chunk = text.substr(at, chunkSize);
+    out.append(at == 0 ? "=?" : " =?").append(charset).append("?B?");
+    oxu::text::Base64Encode(chunk.data(), chunk.size(), out);
+    out += "?=";
+  }
+}
+
+void encodeHeaderLine(std::string_view text, std::string& out, std::string_view charset) {
+  requireItem("encodeHeaderLine()", text);
+  while (!text.empty()) {
+    out += takeWhile(text, [](char c) { return isSpace(c) || isVisible(c); });
+    encodeWords(takeCodedRun(text), out, charset);
+  }
+}
+
+void decodeHeaderLine(std::string_view text, std::string& out) {
+  requireItem("decodeHeaderLine()", text);
+  for (bool afterWord = false; !text.empty();) {
+    const std::string_view space = takeWhile(text, isSpace);
+    const std::optional<EncodedWord> word = takeEncodedWord(text);
+    if (!(word && afterWord && space.size() == 1)) out += space;
+    afterWord = word.has_value();
+    if (word) {
+      (word->base64 ? decodeB : decodeQ)(word->text, out);
+    } else if (!text.empty()) {
+      out += text.front();
+      text.remove_prefix(1);
+    }
+  }
+}
+
+}  // namespace mime

@@ -1,0 +1,94 @@
+#include "mime_parser/headers/header_access.h"
+
+#include <algorithm>
+
+#include <oxu/runtime/text/text_convert.h>
+
+#include "mime_parser/codecs/characters.h"
+#include "mime_parser/codecs/header_line.h"
+#include "oxu/runtime/trace/boundary.h"
+
+namespace mime {
+namespace {
+
+constexpr std::string_view kHeaderCharset = "UTF-8";
+
+std::string onOneLine(std::string_view text) {
+  std::string line(text);
+  std::replace_if(line.begin(), line.end(), isBreak, ' ');
+  return line;
+}
+
+}  // namespace
+
+oxu::wstring_t GetDecodedHeaderValue(HeaderList& headers, std::string_view field) {
+  std::string decoded;
+  for (std::string_view rest = headers.find(field).value(); !rest.empty();) {
+    decodeHeaderLine(trim(takeWhile(rest, [](char c) { return !isBreak(c); }), isBlank), decoded);
+    takeWhile(rest, isBreak);
+  }
+  return oxu::text::ToWideLossy(decoded);
+}
+
+result_t TryGetDecodedHeaderValue(HeaderList& headers, oxu::TracerRef tracer,
+                                  std::string_view field, oxu::wstring_t& out) {
+  return oxu::Guarded(tracer, nullptr, [&] { out = GetDecodedHeaderValue(headers, field); });
+}
+
+oxu::wstring_t GetHeaderParameterValue(HeaderList& headers, std::string_view field,
+                                       std::string_view param) {
+  return oxu::text::ToWideLossy(headers.find(field).readParam(param).text);
+}
+
+bool HasHeaderParameter(HeaderList& headers, std::string_view field, std::string_view param) {
+  const HeaderField* const found = headers.tryFind(field);
+  return found && std::any_of(found->params().begin(), found->params().end(),
+                              [&](const HeaderParam& each) { return each.name == param; });
+}
+
+void SetHeaderValue(std::string_view field, oxu::wstring_view_t value, HeaderList& headers) {
+  std::string encoded = EncodeHeaderText(oxu::text::ToUtf8Lossy(value));
+  if (HeaderField* const found = headers.tryFind(field)) {
+    found->setValue(std::move(encoded));
+  } else {
+    headers.addField(field, encoded);
+  }
+}
+
+void SetHeaderParameterValue(std::string_view field, std::string_view param,
+                             oxu::wstring_view_t value, HeaderList& headers) {
+  HeaderField& found = headers.find(field);
+  std::string text = onOneLine(oxu::text::ToUtf8Lossy(value));
+  const bool enclosed = text.size() >= 2 && text.front() == '"' && text.back() == '"';
+  if (enclosed) text = text.substr(1, text.size() - 2);
+
+  // Readers disagree about escapes in quoted strings, but not about encoded words.
+  std::string encoded;
+  const bool needsEscapes = text.find_first_of("\"\\") != text.npos;
+  (needsEscapes ? encodeWords : encodeHeaderLine)(text, encoded, kHeaderCharset);
+  found.setParam(param, enclosed ? '"' + encoded + '"' : encoded);
+}
+
+void AddHeaderLine(oxu::wstring_view_t line, HeaderList& headers) {
+  const oxu::string_t narrow = oxu::text::ToUtf8Lossy(line);
+  const std::string_view text = narrow;
+  const std::size_t colon = text.find(':');
+  if (colon == text.npos) oxu::ThrowCheckFailed();
+
+  const auto isPadding = [](char c) { return isBlank(c) || isBreak(c); };
+  const std::string_view name = trim(text.substr(0, colon), isPadding);
+  if (std::any_of(name.begin(), name.end(), isBreak)) oxu::ThrowCheckFailed();
+  headers.addField(name, EncodeHeaderText(trim(text.substr(colon + 1), isPadding)));
+}
+
+std::string EncodeHeaderText(std::string_view text) {
+  std::string encoded;
+  encodeHeaderLine(onOneLine(text), encoded, kHeaderCharset);
+  return encoded;
+}
+
+void AppendHeaders(const HeaderList& headers, IRandomAccessIO& io) {
+  AppendToIo(headers.toString(), io);
+}
+
+}  // namespace mime

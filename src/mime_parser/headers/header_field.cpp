@@ -1,0 +1,188 @@
+#include "mime_parser/headers/header_field.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <stdexcept>
+
+#include <oxu/runtime/text/string_view.h>
+
+#include "mime_parser/codecs/characters.h"
+
+namespace mime {
+namespace {
+
+constexpr int kDeepestComment = 128;
+
+bool beginsWithOneOf(std::string_view name, std::initializer_list<std::string_view> prefixes) {
+  return std::any_of(prefixes.begin(), prefixes.end(), [&](std::string_view prefix) {
+    return oxu::text::StartsWithIgnoreCaseAscii(name, prefix);
+  });
+}
+
+enum class Comment { kTaken, kUnclosed, kTooDeep };
+
+Comment takeComment(std::string_view& text) {
+  int depth = 0;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == '\\') {
+      ++at;
+    } else if (text[at] == '(' && ++depth > kDeepestComment) {
+      return Comment::kTooDeep;
+    } else if (text[at] == ')' && --depth == 0) {
+      text.remove_prefix(at + 1);
+      return Comment::kTaken;
+    }
+  }
+  return Comment::kUnclosed;
+}
+
+// With the colon and the blanks around it. Empty, and nothing taken, when there is none.
+std::string takeFieldName(std::string_view& text) {
+  std::string_view rest = text;
+  std::string name;
+  for (bool comments = true; !rest.empty() && !isSpace(rest.front()) && rest.front() != ':';) {
+    if (comments && rest.front() == '(') {
+      const Comment comment = takeComment(rest);
+      if (comment == Comment::kTooDeep) return {};
+      comments = comment == Comment::kTaken;
+    } else {
+      name += rest.front();
+      rest.remove_prefix(1);
+    }
+  }
+  takeWhile(rest, isBlank);
+  if (name.empty() || !take(rest, ":")) return {};
+  takeWhile(rest, isBlank);
+  text = rest;
+  return name;
+}
+
+// Looks at no byte more than twice, however many parentheses and quotes stay open.
+std::string withoutComments(std::string_view text) {
+  if (text.find('(') == text.npos) return std::string(text);
+
+  std::vector<std::size_t> closedAt(text.size());
+  std::vector<std::size_t> open;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == '(') open.push_back(at);
+    if (text[at] == ')' && !open.empty()) {
+      closedAt[open.back()] = at;
+      open.pop_back();
+    }
+  }
+
+  std::string clean;
+  std::size_t quotesFrom = 0;
+  for (std::size_t at = 0; at < text.size();) {
+    std::size_t size = 1;
+    if (closedAt[at] != 0) {
+      at = closedAt[at] + 1;
+      continue;
+    }
+    if (text[at] == '"' && at >= quotesFrom) {
+      const QuotedString quoted = scanQuotedString(text.substr(at));
+      quotesFrom = at + quoted.size;
+      if (quoted.closed) size = quoted.size;
+    }
+    clean += text.substr(at, size);
+    at += size;
+  }
+  return clean;
+}
+
+}  // namespace
+
+HeaderField::HeaderField(std::string rawData) : rawData_(std::move(rawData)) { parse(); }
+
+void HeaderField::addChunk(std::string_view line) {
+  if (modified_) throw std::runtime_error("addChunk() not allowed after manual header changing");
+  if (rawData_.empty()) throw std::runtime_error("rawData_ couldn't be NUL here");
+  rawData_ += line;
+  parse();
+}
+
+void HeaderField::parse() {
+  std::string_view text = rawData_;
+  name_ = takeFieldName(text);
+  valueStart_ = rawData_.size() - text.size();
+  if (beginsWithOneOf(name_, {"received", "subject", "user-agent", "x-"})) {
+    parsed_ = {std::string(trimEnd(text, isBreak)), {}};
+  } else {
+    parsed_ = parseStructuredValue(withoutComments(text));
+  }
+}
+
+std::size_t HeaderField::indexOf(std::string_view param) const {
+  const auto found = std::find_if(params().begin(), params().end(), [&](const HeaderParam& each) {
+    return oxu::text::EqualsIgnoreCaseAscii(each.name, param);
+  });
+  return found - params().begin();
+}
+
+const HeaderParam& HeaderField::findParam(std::string_view name) const {
+  const std::size_t index = indexOf(name);
+  if (index == params().size()) throw HeaderParamNotFound(name);
+  return params()[index];
+}
+
+ParamValue HeaderField::readParam(std::string_view name, ParamValue::Options options) const {
+  return ParamValue({&findParam(name), params().data() + params().size()}, options);
+}
+
+void HeaderField::setValue(std::string value) {
+  modified_ |= value != parsed_.value;
+  parsed_.value = std::move(value);
+}
+
+void HeaderField::setParam(std::string_view name, std::string_view value) {
+  std::vector<HeaderParam>& all = parsed_.params;
+  if (const std::size_t index = indexOf(name); index == all.size()) {
+    all.emplace_back(name, value);
+  } else {
+    all[index].assign(value);
+    const auto sameName = [&](const HeaderParam& param) {
+      return oxu::text::EqualsIgnoreCaseAscii(param.name, name);
+    };
+    all.erase(std::remove_if(all.begin() + index + 1, all.end(), sameName), all.end());
+  }
+  modified_ = true;
+}
+
+std::string_view HeaderField::lineBreak() const {
+  std::string_view rest = rawData_;
+  takeWhile(rest, [](char c) { return !isBreak(c); });
+  if (rest.empty()) return "\r\n";
+  const std::size_t afterCrs = rest.find_first_not_of('\r');
+  return rest.substr(0, afterCrs != rest.npos && rest[afterCrs] == '\n' ? afterCrs + 1 : 1);
+}
+
+std::string HeaderField::toString() const {
+  if (!modified_) return rawData_;
+  const std::string_view end = lineBreak();
+  std::string text = name_.empty() ? "" : name_ + ": " + value();
+  for (const HeaderParam& param : params()) {
+    text.append(";").append(end).append(" ").append(param.toString());
+  }
+  return text.append(end);
+}
+
+bool isHeaderLine(std::string_view line) {
+  static constexpr std::string_view kKnown[] = {
+      "from",        "to",         "cc",          "bcc",         "sender",   "message-id",
+      "in-reply-to", "references", "keywords",    "subject",     "comments", "encrypted",
+      "date",        "received",   "return-path", "mime-version"};
+
+  line = line.substr(0, 30);
+  const std::string_view name =
+      takeWhile(line, [](char c) { return !isControl(c) && c != ' ' && c != ':'; });
+  takeWhile(line, isBlank);
+  if (!take(line, ":")) return false;
+  takeWhile(line, isBlank);
+  if (line.size() < 2 || isSpace(line.front())) return false;
+  return beginsWithOneOf(name, {"content-", "resent-", "x-"}) ||
+         std::any_of(std::begin(kKnown), std::end(kKnown), [&](std::string_view known) {
+           return oxu::text::EqualsIgnoreCaseAscii(name, known);
+         });
+}
+
+}  // namespace mime

@@ -1,0 +1,80 @@
+// One header field (RFC 5322).
+#pragma once
+
+#include <exception>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "mime_parser/headers/header_param.h"
+
+namespace mime {
+
+class NotFoundException : public std::exception {
+ public:
+  const char* what() const noexcept override { return text_.c_str(); }
+
+ protected:
+  NotFoundException(std::string kind, std::string_view name)
+      : text_(std::move(kind.append(" '").append(name).append("' not found"))) {}
+
+ private:
+  std::string text_;
+};
+
+struct HeaderFieldNotFound : NotFoundException {
+  explicit HeaderFieldNotFound(std::string_view name) : NotFoundException("Header field", name) {}
+};
+
+struct HeaderParamNotFound : NotFoundException {
+  explicit HeaderParamNotFound(std::string_view name)
+      : NotFoundException("Header parameter", name) {}
+};
+
+// Written back byte for byte until it is changed, and from then on from its parts. Names of
+// parameters are compared without regard to case.
+class HeaderField {
+ public:
+  // Its lines, with their line breaks.
+  explicit HeaderField(std::string rawData);
+
+  // A continuation line. Raises std::runtime_error once the field is changed.
+  void addChunk(std::string_view line);
+
+  // Empty when none could be read.
+  const std::string& name() const { return name_; }
+  // Of a structured field: without comments, folding and parameters.
+  const std::string& value() const { return parsed_.value; }
+  std::string_view rawValue() const { return std::string_view(rawData_).substr(valueStart_); }
+  const std::vector<HeaderParam>& params() const { return parsed_.params; }
+
+  bool hasParam(std::string_view name) const { return indexOf(name) != params().size(); }
+  // These raise HeaderParamNotFound.
+  const HeaderParam& findParam(std::string_view name) const;
+  ParamValue readParam(std::string_view name, ParamValue::Options options = {}) const;
+
+  // The parameters stay.
+  void setValue(std::string value);
+  // Takes the place of all parameters of that name. See HeaderParam::assign.
+  void setParam(std::string_view name, std::string_view value);
+
+  // With its line break.
+  std::string toString() const;
+
+ private:
+  void parse();
+  std::size_t indexOf(std::string_view param) const;
+  std::string_view lineBreak() const;
+
+  std::string rawData_;
+  std::string name_;
+  std::size_t valueStart_ = 0;
+  StructuredValue parsed_;
+  bool modified_ = false;
+};
+
+// Whether a line of data, without its line break, looks like one of the well-known fields.
+bool isHeaderLine(std::string_view line);
+
+}  // namespace mime

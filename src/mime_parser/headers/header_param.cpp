@@ -1,0 +1,220 @@
+#include "mime_parser/headers/header_param.h"
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+#include <optional>
+
+#include <oxu/runtime/text/string_view.h>
+
+#include "mime_parser/codecs/characters.h"
+#include "mime_parser/codecs/header_line.h"
+
+namespace mime {
+namespace {
+
+bool isWhite(unsigned char c) { return isBlank(c) || isBreak(c); }
+bool isWordByte(unsigned char c) { return isVisible(c) && c != ';'; }
+bool isEightBit(unsigned char c) { return c >= 0x80; }
+bool isMainValueByte(unsigned char c) { return isWordByte(c) || isEightBit(c); }
+
+std::string_view takeWord(std::string_view& text, bool (*isByte)(unsigned char) = isWordByte) {
+  const std::string_view quoted = takeQuotedString(text);
+  return quoted.empty() ? takeWhile(text, isByte) : quoted;
+}
+
+std::int32_t takeSection(std::string_view& text) {
+  if (text.size() < 2 || text[0] != '*' || !isDigit(text[1])) return -1;
+  text.remove_prefix(1);
+  const std::string_view digits = takeWhile(text, isDigit);
+  std::int32_t section = std::numeric_limits<std::int32_t>::max();  // stays for a larger one
+  std::from_chars(digits.data(), digits.data() + digits.size(), section);
+  return section;
+}
+
+std::optional<HeaderParam> takeParam(std::string_view& text) {
+  std::string_view rest = text;
+  HeaderParam param;
+  param.name = takeWhile(rest, isTokenByte);
+  param.section = takeSection(rest);
+  param.extended = take(rest, "*");
+  takeWhile(rest, isWhite);
+  if (param.name.empty() || !take(rest, "=")) return std::nullopt;
+  takeWhile(rest, isWhite);
+
+  if (const std::string_view quoted = takeQuotedString(rest); !quoted.empty()) {
+    const std::string_view written = quoted.substr(1, quoted.size() - 2);
+    param.quoted = true;
+    param.value = written;
+    if (std::erase_if(param.value, isBreak) != 0) param.rawValue = written;
+  } else {
+    param.value = takeWhile(rest, isWordByte);
+    if (param.value.empty() || (!rest.empty() && isEightBit(rest.front()))) return std::nullopt;
+  }
+  text = rest;
+  return param;
+}
+
+class StructuredValueReader {
+ public:
+  explicit StructuredValueReader(std::string_view text) : text_(text) {}
+
+  StructuredValue read() && {
+    for (bool going = true; going;) {
+      const std::string_view space = takeWhile(text_, isWhite);
+      const bool newLine = !consistsOf(space, isBlank);
+      if (text_.empty() || (droppedOnLine_ && !newLine)) break;
+      droppedOnLine_ = false;
+      if (take(text_, ";")) {
+        takeWhile(text_, isWhite);
+        going = readParam();
+      } else if (!(newLine && hasItem() && readParam())) {
+        going = result_.params.empty() ? readMainWord(newLine ? "" : space)
+                                       : readStrayWord(newLine ? space : "");
+      }
+    }
+    return std::move(result_);
+  }
+
+ private:
+  bool hasItem() const { return !result_.value.empty() || !result_.params.empty(); }
+
+  bool readParam() {
+    std::optional<HeaderParam> param = takeParam(text_);
+    if (param) result_.params.push_back(std::move(*param));
+    return param.has_value();
+  }
+
+  bool readMainWord(std::string_view blanks) {
+    const std::string_view word = takeWord(text_, isMainValueByte);
+    if (word.empty()) return false;
+    if (hasItem()) result_.value += blanks;
+    result_.value += word;
+    return true;
+  }
+
+  // After a fold it continues an unquoted value. Any other is dropped.
+  bool readStrayWord(std::string_view fold) {
+    const std::string_view word = takeWord(text_);
+    HeaderParam& param = result_.params.back();
+    droppedOnLine_ = fold.empty() || param.quoted;
+    if (!droppedOnLine_ && !word.empty()) {
+      if (param.rawValue.empty()) param.rawValue = param.value;
+      param.rawValue.append(fold).append(word);
+      std::remove_copy_if(word.begin(), word.end(), std::back_inserter(param.value), isBreak);
+    }
+    return !word.empty();
+  }
+
+  std::string_view text_;
+  StructuredValue result_;
+  bool droppedOnLine_ = false;
+};
+
+// An escape has one or two digits, and always takes three bytes.
+void percentDecode(std::string_view text, std::string& out) {
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    const int high = text[at] == '%' && at + 2 < text.size() ? hexValue(text[at + 1]) : -1;
+    if (high < 0) {
+      out += text[at];
+      continue;
+    }
+    const int low = hexValue(text[at += 2]);
+    out += static_cast<char>(low < 0 ? high : high << 4 | low);
+  }
+}
+
+}  // namespace
+
+bool isTokenByte(unsigned char c) {
+  constexpr std::string_view kSpecials = "()<>@,;:\"/[]?=*'%";
+  return isVisible(c) && kSpecials.find(static_cast<char>(c)) == kSpecials.npos;
+}
+
+QuotedString scanQuotedString(std::string_view text) {
+  std::string_view rest = text.substr(1);
+  for (;;) {
+    takeWhile(rest, [](char c) { return c != '"' && c != '\\' && !isBreak(c); });
+    if (rest.size() >= 2 && rest[0] == '\\' && static_cast<unsigned char>(rest[1]) < 0x7F) {
+      rest.remove_prefix(2);
+      continue;
+    }
+    const bool closed = take(rest, "\"");
+    const bool folded = !closed && (take(rest, "\r\n") || take(rest, "\r") || take(rest, "\n")) &&
+                        !takeWhile(rest, isBlank).empty();
+    if (!folded) return {text.size() - rest.size(), closed};
+  }
+}
+
+std::string_view takeQuotedString(std::string_view& text) {
+  if (!text.starts_with('"')) return {};
+  const auto [size, closed] = scanQuotedString(text);
+  const std::string_view quoted = text.substr(0, closed ? size : 0);
+  text.remove_prefix(quoted.size());
+  return quoted;
+}
+
+StructuredValue parseStructuredValue(std::string_view text) {
+  return StructuredValueReader(text).read();
+}
+
+void HeaderParam::assign(std::string_view text) {
+  const bool enclosed = text.size() >= 2 && text.front() == '"' && text.back() == '"';
+  value = enclosed ? text.substr(1, text.size() - 2) : text;
+  rawValue.clear();
+  quoted = quoted || enclosed || !consistsOf(value, isTokenByte);
+  extended = false;
+  section = -1;
+}
+
+std::string HeaderParam::toString() const {
+  std::string text = name;
+  if (section != -1) text.append("*").append(std::to_string(section));
+  if (extended) text += '*';
+  if (value.empty()) return text;
+  const std::string_view quote = quoted ? "\"" : "";
+  return text.append("=").append(quote).append(rawValue.empty() ? value : rawValue).append(quote);
+}
+
+ParamValue::ParamValue(std::span<const HeaderParam> params, Options options) {
+  const HeaderParam& first = params.front();
+  multiSection = first.section != -1;
+  if (!multiSection) {
+    append(first, options);
+    return;
+  }
+  std::vector<const HeaderParam*> sections;
+  for (const HeaderParam& param : params) {
+    if (oxu::text::EqualsIgnoreCaseAscii(param.name, first.name)) sections.push_back(&param);
+  }
+  std::stable_sort(sections.begin(), sections.end(),
+                   [](const auto* a, const auto* b) { return a->section < b->section; });
+  for (const HeaderParam* param : sections) append(*param, options);
+}
+
+void ParamValue::append(const HeaderParam& param, Options options) {
+  std::string_view value = param.value;
+  if (!param.extended && options.decode2047 && !consistsOf(value, isSpace)) {
+    const std::size_t before = text.size();
+    decodeHeaderLine(value, text);
+    decoded2047 |= text.size() - before < value.size();
+    return;
+  }
+  if (param.extended && options.decode2231 && charset.empty()) {
+    const std::size_t first = value.find('\'');
+    const std::size_t second = first == value.npos ? first : value.find('\'', first + 1);
+    if (first != 0 && second != value.npos) {
+      charset = value.substr(0, first);
+      language = value.substr(first + 1, second - first - 1);
+      value.remove_prefix(second + 1);
+    }
+  }
+  if (param.extended && !charset.empty()) {
+    percentDecode(value, text);
+    decoded2231 = true;
+  } else {
+    text += value;
+  }
+}
+
+}  // namespace mime

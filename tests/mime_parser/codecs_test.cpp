@@ -1,0 +1,171 @@
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "mime_parser/codecs/encoding.h"
+#include "mime_parser/codecs/header_line.h"
+
+namespace mime {
+namespace {
+
+using namespace std::string_literals;
+using enum TransferEncoding::Kind;
+
+std::string Pump(Encoding::ByteSink& stage, std::string& out, std::string_view in,
+                 std::size_t step) {
+  for (std::size_t at = 0; at < in.size(); at += step) stage.write(in.substr(at, step));
+  stage.finish();
+  return out;
+}
+
+std::string Encoded(TransferEncoding::Kind kind, std::string_view in, std::size_t step = 1 << 20) {
+  EncodingInfo info;
+  info.fileSize = in.size();
+  std::string out;
+  Encoding::StringSink sink(out);
+  return Pump(*Encoding::EncFactory::create(kind).createEncoder(sink, &info), out, in, step);
+}
+
+std::string Decoded(TransferEncoding::Kind kind, std::string_view in, EncodingInfo& info,
+                    std::size_t step = 1 << 20) {
+  std::string out;
+  Encoding::StringSink sink(out);
+  return Pump(*Encoding::EncFactory::create(kind).createDecoder(sink, &info, 0x81), out, in, step);
+}
+
+TEST(Codecs, Encode) {
+  const struct {
+    TransferEncoding::Kind kind;
+    std::string in, out;
+  } cases[] = {
+      {kBase64, "a", "YQ=="},
+      {kBase64, "ab", "YWI="},
+      {kBase64, std::string(54, '\0'), std::string(72, 'A') + "\r\n"},
+      {kQuotedPrintable, "a b.\r\nc=\n", "a=20b=2E\r\nc=3D\n"},
+      {kQuotedPrintable, "a\r\n\0"s, "a=0D=0A=00"},
+      {kQuotedPrintable, std::string(100, 'x'),
+       std::string(75, 'x') + "=\r\n" + std::string(25, 'x')},
+      {kQuotedPrintable, std::string(74, 'x') + "\r\ny", std::string(74, 'x') + "\r\n=\r\ny"},
+      {kQuotedPrintable, "a\rb\r", "a=0Db=0D"},
+      {kQuotedPrintable, "a--\n--b", "a--\n-=2Db"},
+      {kUuencode, "Cat", "begin 644 unknownUUEAttachment\r\n#0V%T\r\n`\r\nend\r\n"},
+      {kUuencode, "", "`\r\nend\r\n"},
+  };
+  for (const auto& [kind, in, out] : cases) {
+    EXPECT_EQ(Encoded(kind, in), out);
+    EXPECT_EQ(Encoded(kind, in, 1), out);
+  }
+  EXPECT_TRUE(Encoded(kQuotedPrintable, std::string(8192, 'x') + "\xE9\n").ends_with("=E9\n"));
+}
+
+TEST(Codecs, DecodeAndTellWhatIsLost) {
+  const struct {
+    TransferEncoding::Kind kind;
+    std::string in, out;
+    bool lossy;
+  } cases[] = {
+      {kBase64, "YW\r\nJj YQ==\r\n", "abca", false},
+      {kBase64, "YQ==YWJj", "a", true},
+      {kBase64, "YWJjYQ", "abc", true},
+      {kBase64, "YW!Jj", "abc", true},
+      {kQuotedPrintable, "A=\r\nB=3db= \t\nC", "AB=bC", false},
+      {kQuotedPrintable, "A=Xb=4x =", "A=Xb=4x =", false},
+      {kQuotedPrintable, "A  \r\r\nB \t\nC =\r\n", "A\r\nB\nC ", false},
+      {kQuotedPrintable, "caf\xE9", "caf", true},
+      {kQuotedPrintable, "a \rb", "ab", true},
+      {kUuencode, "begin 644 a\n#0V%T\n`\nend \n", "Cat", false},
+      {kUuencode, "begin 644 a\n#0V%T\nend\n#0V%T\n", "Cat", true},
+      {kUuencode, "#0V%\n\"0V%T\n#0V%T", "Cat", true},
+      {kBinhex, "\n(THIS is text", "\n(This is text", true},
+      {kBinhex, "\r\n", "", true},
+  };
+  for (const auto& [kind, in, out, lossy] : cases) {
+    for (const std::size_t step : {1, 1000}) {
+      EncodingInfo info;
+      EXPECT_EQ(Decoded(kind, in, info, step), out) << in;
+      EXPECT_EQ(info.lossy, lossy) << in;
+    }
+  }
+}
+
+TEST(Codecs, EveryKindGivesBackWhatItTook) {
+  std::mt19937 random(1);
+  std::string binary(20'000, '\0'), text = binary;
+  for (char& byte : binary) byte = static_cast<char>(random());
+  for (char& byte : text) byte = "ab -=.\r\n\t"[random() % 9];
+
+  for (std::uint32_t number = kNone; number <= kBinhexUuencode; ++number) {
+    const auto kind = static_cast<TransferEncoding::Kind>(number);
+    for (const std::string& data : {"x"s, std::string(45, '\x90'), binary, text}) {
+      EncodingInfo info;
+      EXPECT_TRUE(Decoded(kind, Encoded(kind, data, 777), info, 333) == data) << kind;
+      EXPECT_FALSE(info.lossy) << kind;
+    }
+  }
+}
+
+TEST(Codecs, BinhexExpandsRunsAndJoinsTheForks) {
+  const std::string packed = "\1n\0TYPEMAKE\0\0\0\0\0\5\0\0\0\2??A\x90\4\x90\0??rs??"s;
+  constexpr std::string_view kAlphabet =
+      "!\"#$%&'()*+,-012345689@ABCDEFGHIJKLMNPQRSTUVXYZ[`abcdefhijklmpqr";
+  std::string file = "\r\n(this FILE must be converted with something)\r\n\r\n:";
+  for (std::size_t bit = 0; bit < packed.size() * 8; bit += 6) {
+    const auto* const bytes = reinterpret_cast<const unsigned char*>(&packed[bit / 8]);
+    file += kAlphabet[(bytes[0] << 8 | bytes[1]) >> (10 - bit % 8) & 63];
+  }
+
+  EncodingInfo info;
+  EXPECT_EQ(Decoded(kBinhex, file + ":\n", info), "AAAA\x90rs");
+  EXPECT_EQ(info.fileName, "n");
+  EXPECT_EQ(info.fileSize, 7u);
+  EXPECT_EQ(std::string_view(info.macCreator.data(), 4), "MAKE");
+  EXPECT_TRUE(info.lossy);
+}
+
+TEST(Codecs, RefuseWhatTheyCannotMake) {
+  std::string out;
+  Encoding::StringSink sink(out);
+  EXPECT_THROW(Encoding::EncFactory::create(TransferEncoding::Kind{8}), std::logic_error);
+  EXPECT_THROW(Encoding::EncFactory::create(kBinhexBase64).createEncoder(sink, nullptr),
+               BinhexFilesizeRequiredException);
+}
+
+TEST(HeaderLine, Encodes) {
+  const std::pair<std::string, std::string> cases[] = {
+      {" Hello\tworld ", " Hello\tworld "},
+      {"ab\xE9x y", "ab=?UTF-8?B?6Xg=?= y"},
+      {"\xE9 \xE9 ", "=?UTF-8?B?6SDp?= "},
+      {std::string(48, '\xFF'), "=?UTF-8?B?" + std::string(60, '/') + "?= =?UTF-8?B?////?="},
+  };
+  for (const auto& [in, expected] : cases) {
+    std::string out;
+    encodeHeaderLine(in, out, "UTF-8");
+    EXPECT_EQ(out, expected);
+  }
+}
+
+TEST(HeaderLine, Decodes) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"=?x?b?SGk=?= =?x?Q?a_b=3Dc d?=", "Hia b=c d"},
+      {"=?x?Q?a?=  =?x?Q?b?= c ", "a  b c "},
+      {"=?x?X?a?= =?x?Q?\?=", "=?x?X?a?= =?x?Q?\?="},
+      {"=?x?q?==41=4g=4?==?x?q?z=?=", "==41=4g=4z"},
+  };
+  for (const auto& [in, expected] : cases) {
+    std::string out;
+    decodeHeaderLine(in, out);
+    EXPECT_EQ(out, expected);
+  }
+  try {
+    std::string out;
+    decodeHeaderLine(" \t", out);
+    ADD_FAILURE();
+  } catch (const EncodeDecodeParseException& error) {
+    EXPECT_STREQ(error.what(),
+                 "CRITICAL MIMEPARSER INTERNAL ERROR\ndecodeHeaderLine() sequence not parsed!\n"
+                 "Input data: | \t|\nOctal: 40 11 ");
+  }
+}
+
+}  // namespace
+}  // namespace mime

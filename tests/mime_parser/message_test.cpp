@@ -1,0 +1,292 @@
+#include <gmock/gmock.h>
+
+#include <oxu/runtime/get_interface.h>
+
+#include "support/mail/mail.h"
+
+namespace mime {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr char kNotFound[] = "!Property not found";
+constexpr std::string_view kInnerMail = "From: inner\nSubject: in\n\ninner text";
+const std::string kMail =
+    "From: =?utf-8?q?J=C3=B6rg?= <j@a.test>\n"
+    "Received: by a; Monday\n"
+    "Subject: Hello\n world\n"
+    "Content-Type: multipart/signed; boundary=o\n"
+    "\n"
+    "preamble\n"
+    "--o\n"
+    "Content-Type: multipart/alternative; boundary=i\n"
+    "\n"
+    "--i\n"
+    "Content-Type: text/plain; charset=utf-8\n"
+    "Content-Transfer-Encoding: quoted-printable\n"
+    "\n"
+    "a=20b\n"
+    "--i--\n"
+    "\n"
+    "--o\n"
+    "Content-Type: image/png; name=other\n"
+    "Content-Disposition: inline; filename*=utf-8''%C3%A4.png\n"
+    "Content-Transfer-Encoding: base64\n"
+    "\n"
+    "YWJj\n"
+    "--o\n"
+    "Content-Type: message/rfc822\n"
+    "\n" +
+    std::string(kInnerMail) +
+    "\n"
+    "--o--\n"
+    "epilogue\n";
+
+std::string Multipart(std::initializer_list<std::string_view> parts, std::string type = "mixed") {
+  std::string mail = "Content-Type: multipart/" + type + "; boundary=b\n";
+  for (const std::string_view part : parts) mail.append("\n--b\n").append(part);
+  return mail + "\n--b--";
+}
+
+class Message : public testing::Test {
+ protected:
+  void Open(std::string_view mail) {
+    source = Source(mail);
+    root = services.Build(source);
+    parts = PartsOf(root);
+  }
+  const std::string& Flushed() {
+    EXPECT_EQ(root->Flush(), oxu::sOk);
+    return source->text();
+  }
+  result_t TryBuild(std::string_view mail) {
+    ObjectPtr<IMimeContainer> built;
+    return services.MakeFactory()->BuildMessage(Source(mail).get(), 0, 0, built.Ref());
+  }
+
+  MailServices services;
+  ObjectPtr<StringIo> source;
+  Part root;
+  std::vector<Part> parts;
+};
+
+TEST_F(Message, IsRefusedOrFails) {
+  std::string deep;
+  for (int level = 0; level < 100'000; ++level) {
+    deep += "Content-Type: multipart/x; boundary=b\n\n--b\n";
+  }
+  EXPECT_EQ(TryBuild("A: 1\nB: 2\nreceived: x\n\n"), oxu::sOk);
+  EXPECT_EQ(TryBuild(std::string(296, 'x') + "\nFrom: a\n\n"), oxu::eNotSupported);
+  EXPECT_TRUE(services.tracer->Contains("ValidMimeMessage(io)"));
+  EXPECT_EQ(TryBuild("From: a\n"), oxu::eExceptionWithoutResult);
+  EXPECT_EQ(TryBuild(deep), oxu::eExceptionWithoutResult);
+  EXPECT_EQ(TryBuild(Multipart({"\na"}) + "\n" + std::string(1 << 20, 'e')), oxu::sOk);
+  EXPECT_EQ(TryBuild(Multipart({"\na"}) + "\n" + std::string(1 << 20, 'e') + "e"),
+            oxu::eExceptionWithoutResult);
+
+  services.flags->Set(kMimeParserFlag, "false");
+  EXPECT_EQ(TryBuild(kMail), oxu::eNotSupported);
+  EXPECT_TRUE(services.tracer->Contains("m_featureFlagIsEnabled"));
+}
+
+TEST_F(Message, HasPartsWithProperties) {
+  Open(kMail);
+  ASSERT_THAT(TextsOf(root), ElementsAre("a b", "abc", kInnerMail));
+  const struct {
+    Part object;
+    std::uint32_t id;
+    std::string value;
+  } cases[] = {
+      {root, kPropertyFrom4, "Jörg <j@a.test>"},
+      {root, kPropertyName, "[From:Jörg <j@a.test>][Subject:Helloworld][Time: Monday]"},
+      {root, kPropertySignedOrEncrypted, "1"},
+      {root, kPropertySize, std::to_string(kMail.size())},
+      {root, kPropertyCc, kNotFound},
+      {root, kPropertyContentType, kNotFound},
+      {parts[0], kPropertyKind, std::to_string(kBodyText)},
+      {parts[0], kPropertyName, "text/plain"},
+      {parts[0], kPropertyCharset, "utf-8"},
+      {parts[0], kPropertyFileName, kNotFound},
+      {parts[1], kPropertyKind, std::to_string(kAttachment)},
+      {parts[1], kPropertyName2, "ä.png"},
+      {parts[1], kPropertyTransferEncoding, "base64"},
+      {parts[1], kPropertySize2, "3"},
+      {parts[2], kPropertyKind, std::to_string(kEmbeddedMessage)},
+  };
+  for (const auto& [object, id, value] : cases) EXPECT_EQ(Get(object, id), value) << id;
+  EXPECT_THAT(Get(root, kPropertyAllHeaders), HasSubstr("boundary=o\nContent-Type: multipart/alt"));
+  EXPECT_TRUE(services.tracer->Contains("MimePart: Requested property was not found"));
+
+  Open("MIME-Version: 1.0\n\n");
+  EXPECT_THAT(Get(root, kPropertyName),
+              testing::MatchesRegex(R"(\[From:None]\[Subject:]\[Time:..., [0-9]+ ... .* GMT])"));
+}
+
+TEST_F(Message, Enumerates) {
+  Open(kMail);
+  ObjectPtr<IMimePartEnumerator> each, inner;
+  oxu::QueryInterfaceOrThrow<IMimeContainer>(root.get())->EnumerateParts(0, each.Ref());
+  const auto deletable = oxu::QueryInterfaceOrThrow<oxu::IDeletableIO>(each.get());
+  EXPECT_EQ(deletable->Delete(), oxu::eInvalidState);
+  EXPECT_EQ(each->MoveNext(), oxu::sOk);
+  EXPECT_EQ(each->EnumerateCurrent(inner.Ref()), oxu::eNotSupported);
+  EXPECT_EQ(deletable->Delete(), oxu::sOk);
+  while (each->MoveNext() == oxu::sOk) continue;
+  EXPECT_EQ(each->EnumerateCurrent(inner.Ref()), oxu::sOk);
+  each->Reset();
+  EXPECT_EQ(each->EnumerateCurrent(inner.Ref()), oxu::eInvalidState);
+  EXPECT_THAT(TextsOf(root), ElementsAre("abc", kInnerMail));
+  EXPECT_THAT(PartsOf(parts[2]), ElementsAre(parts[2]));
+}
+
+TEST_F(Message, BearsWithDamage) {
+  const std::string inner = "Content-Type: multipart/x; boundary=i\n\n--i\n";
+  const std::string embedded = "Content-Type: message/rfc822\n\n";
+  const std::pair<std::string, std::vector<std::string>> cases[] = {
+      {Multipart({"A: header only", "\nb"}), {"", "b"}},
+      {Multipart({inner + embedded + "A: 1\n\nunclosed", "\nb"}), {"A: 1\n\nunclosed", "b"}},
+      {Multipart({embedded + inner + "\nunclosed", "\nb"}), {inner + "\nunclosed", "b"}},
+      {Multipart({embedded + Multipart({"\nsame"}) + "\nend", "\nb"}),
+       {Multipart({"\nsame"}) + "\nend", "b"}},
+      {inner + embedded + "A: 1\n\ncut of", {"A: 1\n\ncut of"}},
+      {"Content-Type: multipart/x\n\n--u\n\na\n--u\n\nb\n--u--\n", {"a", "b\n--u--\n"}},
+      {"Content-Type: multipart/x\n\nboundary=u\nTo: me\n\n--u\n\na\n--u--\n", {"a"}},
+      {"From: a\n\ntext\nbegin 644 a\n#0V%T\nend\n", {"text\nbegin 644 a\n#0V%T\nend\n"}},
+      {"From: a\n\nbegin 644 a\n#0V%T\nend\n", {"Cat"}},
+  };
+  for (const auto& [mail, texts] : cases) {
+    Open(mail);
+    EXPECT_EQ(TextsOf(root), texts) << mail;
+    Set(root, kPropertySubject, u"changed");
+    EXPECT_EQ(TextsOf(services.Build(Source(Flushed()))), texts) << source->text();
+  }
+}
+
+TEST_F(Message, MembersOfADigestAreMessages) {
+  Open(Multipart({"\nFrom: a\n\ntext"}, "digest"));
+  EXPECT_THAT(TextsOf(services.Build(parts.at(0))), ElementsAre("text"));
+}
+
+TEST_F(Message, ChangesOnePartAndLeavesTheRest) {
+  Open(kMail);
+  Overwrite(parts[1], "longer");
+  std::string expected = kMail;
+  EXPECT_EQ(Flushed(), expected.replace(expected.find("YWJj"), 4, "bG9uZ2Vy"));
+
+  for (const Part& part : parts) Delete(part);
+  EXPECT_TRUE(Flushed().ends_with(" world\nContent-Type: text/plain\n"));
+}
+
+TEST_F(Message, KeepsWhatDecodingLost) {
+  const std::string lossy[] = {
+      "Content-Transfer-Encoding: quoted-printable\n\ncaf\xE9 au lait",
+      "Content-Transfer-Encoding: base64\n\nYQ==\nYg==",
+      "\nbegin 644 a\n#0V%T\n`\nend\nbegin 644 second\n#0V%T\n`\nend",
+  };
+  Open(Multipart({"\ngoes", lossy[0], lossy[1], lossy[2]}));
+  Delete(parts[0]);
+  EXPECT_EQ(Flushed(), Multipart({lossy[0], lossy[1], lossy[2]}));
+
+  Overwrite(parts[3], "Dog");
+  EXPECT_EQ(Flushed(),
+            Multipart({lossy[0], lossy[1],
+                       "\nbegin 644 a\n#1&]G\r\n`\r\nend\nbegin 644 second\n#0V%T\n`\nend"}));
+}
+
+TEST_F(Message, BinhexContentMayGrow) {
+  Open(Multipart({"Content-Type: application/mac-binhex40\n\n"}));
+  Overwrite(parts[0], "more than before");
+  EXPECT_THAT(TextsOf(services.Build(Source(Flushed()))), ElementsAre("more than before"));
+}
+
+TEST_F(Message, SetsHeadersSafely) {
+  Open(Multipart({"Content-Type: image/png\n\na", "\nb"}));
+  const oxu::variant_t number(1);
+  EXPECT_EQ(oxu::QueryInterfaceOrThrow<oxu::IIOProperties>(root.get())
+                ->SetProperty(kPropertySubject, &number),
+            oxu::eInvalidType);
+  EXPECT_EQ(Set(root, kPropertyMessageId, u"x"), oxu::ePropertyNotFound);
+  EXPECT_EQ(Set(root, kPropertyNewHeader, u"no colon"), oxu::eExceptionWithoutResult);
+  EXPECT_EQ(Set(root, kPropertyNewHeader, u"A\nB: c"), oxu::eExceptionWithoutResult);
+  EXPECT_EQ(Set(parts[1], kPropertyFileName, u"x"), oxu::eExceptionWithoutResult);
+  EXPECT_EQ(Set(parts[1], kPropertyCharset, u"x"), oxu::ePropertyNotFound);
+  EXPECT_FALSE(oxu::QueryInterfaceOrThrow<IMimeObject>(root.get())->IsModified());
+
+  EXPECT_EQ(Set(root, kPropertySubject, u"a\r\nBcc: x"), oxu::sOk);
+  EXPECT_EQ(Set(root, kPropertyNewHeader, u" X-A : \u00E4 "), oxu::sOk);
+  EXPECT_EQ(Set(parts[0], kPropertyFileName, u"\u00E4"), oxu::sOk);
+  EXPECT_EQ(
+      Flushed(),
+      "Content-Type: multipart/mixed; boundary=b\nSubject: a  Bcc: x\nX-A: =?UTF-8?B?w6Q=?=\n"
+      "\n--b\nContent-Type: image/png;\n name=\"=?UTF-8?B?w6Q=?=\"\n"
+      "Content-Disposition: attachment;\n filename=\"=?UTF-8?B?w6Q=?=\"\n\na\n--b\n\nb\n--b--");
+
+  Set(parts[0], kPropertyFileName, u"a\"; b=\\");
+  Open(std::string(Flushed()));
+  EXPECT_EQ(Get(parts[0], kPropertyFileName), "a\"; b=\\");
+}
+
+TEST_F(Message, CarriesChangesOutOfAnEmbeddedOne) {
+  Open(kMail);
+  const Part inner = services.Build(parts[2]);
+  Overwrite(PartsOf(inner).at(0), "clean");
+  EXPECT_EQ(inner->Flush(), oxu::sOk);
+  EXPECT_THAT(Flushed(), HasSubstr("Subject: in\n\nclean\n--o--"));
+
+  Delete(inner);
+  EXPECT_EQ(inner->Flush(), oxu::sOk);
+  EXPECT_THAT(Flushed(), HasSubstr("YWJj\n--o--"));
+  EXPECT_THROW(services.Build(parts[1]), oxu::CheckResultFailedException);
+}
+
+TEST_F(Message, MayBeAnEmbeddedOneItself) {
+  Open("Content-Type: message/rfc822\n\n" + kMail);
+  EXPECT_EQ(TextOf(root), kMail);
+  Overwrite(root, kInnerMail);
+  EXPECT_EQ(Flushed(), "Content-Type: message/rfc822\n\n" + std::string(kInnerMail));
+}
+
+// One of its calls fails, a write only after half of it.
+class FailingIo : public StringIo {
+ public:
+  FailingIo(std::string text, int calls) : StringIo(std::move(text)), calls_(calls) {}
+
+  result_t ReadAt(std::uint64_t position, oxu::ByteRange* range) override {
+    return calls_-- == 0 ? oxu::eMediaError : StringIo::ReadAt(position, range);
+  }
+  result_t WriteAt(std::uint64_t position, oxu::ByteRange* range) override {
+    if (calls_-- != 0) return StringIo::WriteAt(position, range);
+    range->end -= (range->end - range->begin) / 2;
+    StringIo::WriteAt(position, range);
+    return oxu::eMediaError;
+  }
+  result_t SetSize(std::uint64_t size) override {
+    return calls_-- == 0 ? oxu::eMediaError : StringIo::SetSize(size);
+  }
+
+ private:
+  int calls_;
+};
+
+TEST_F(Message, StaysAsItWasWhenItsSourceFails) {
+  const std::string mail = Multipart({"\na", "\n" + std::string(100'000, 'b')});
+  const std::string longer(70'000, 'c');
+  int failures = 0;
+  for (;; ++failures) {
+    source = oxu::MakeObject<FailingIo>(mail, failures);
+    const result_t result = oxu::Guarded([&] {
+      root = services.Build(source);
+      Overwrite(PartsOf(root).at(0), longer);
+      return root->Flush();
+    });
+    if (result == oxu::sOk) break;
+    ASSERT_EQ(result, oxu::eMediaError);
+    ASSERT_TRUE(source->text() == mail) << failures;
+  }
+  EXPECT_GE(failures, 9);
+  EXPECT_EQ(source->text().size(), mail.size() - 1 + longer.size());
+}
+
+}  // namespace
+}  // namespace mime
