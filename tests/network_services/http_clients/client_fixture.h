@@ -135,6 +135,8 @@ struct Stack {
 
 inline constexpr Stack kLibcurl{"Libcurl", CLSID_AdvancedHttpClientFactoryForUpdaterOld,
                                 CLSID_AdvancedHttpClientFactoryOld};
+inline constexpr Stack kOwnStack{"OwnStack", CLSID_HttpClientFactoryPplImpl,
+                                 CLSID_HttpClientFactoryPplImpl};
 
 // Its end checks that no object of the module is left.
 class ClientTest : public testing::Test {

@@ -4,7 +4,7 @@ namespace network_services::http_client {
 
 constexpr Stack kStacks[] = {
     kLibcurl,
-    {"OwnStack", CLSID_HttpClientFactoryPplImpl, CLSID_HttpClientFactoryPplImpl},
+    kOwnStack,
 };
 
 INSTANTIATE_TEST_SUITE_P(, EitherStack, testing::ValuesIn(kStacks),
