@@ -8,8 +8,8 @@ namespace {
 
 constexpr std::uint32_t kNormalPriority = 2;
 
-// Asking the locator and the system adds a quarter to a small read. So where there was no
-// performance manager and nothing to raise, that is taken to hold for the next millisecond.
+// Asking the locator and the system adds a quarter to a small read. So where the thread was in no
+// scenario and there was nothing to raise, that is taken to hold for the next millisecond.
 struct Unrestricted {
   static constexpr std::uint64_t kTicks = platform::kTicksPerSecond / 1000;
   const IServiceLocator* locator;
@@ -29,7 +29,7 @@ ThreadIoPriorityBoost::ThreadIoPriorityBoost(IServiceLocator* locator)
   former_priority_ = GetCurrentThreadIoPriority();
   if (former_priority_ < kNormalPriority) {
     SetThreadIoPriority(kNormalPriority);
-  } else if (!control) {
+  } else if (!freeze_) {
     unrestricted = {locator, now + Unrestricted::kTicks};
   }
 }
