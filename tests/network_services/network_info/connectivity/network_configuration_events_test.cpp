@@ -70,7 +70,7 @@ TEST(NetworkInterfaceTest, ListsWhatTheKernelHas) {
             "Default Gateways: , IPv6 Config: Networks: ::1%1/128\nDefault Gateways: , Index: 1");
 }
 
-struct Listener : Implements<INetworkConfigurationEvents> {
+struct ConfigurationListener : Implements<INetworkConfigurationEvents> {
   result_t OnNetworkConfigurationChanged() override {
     addresses.Add(AdapterNamed("lo").ipv4->networks.size());
     if (last) std::exchange(last, nullptr)->Release();
@@ -101,7 +101,7 @@ class NetworkConfigurationEventsTest : public NetworkNamespace,
         ->OnNetworkConfigurationChanged();
   }
 
-  const ObjectPtr<Listener> listener_ = MakeObject<Listener>();
+  const ObjectPtr<ConfigurationListener> listener_ = MakeObject<ConfigurationListener>();
   ObjectPtr<INetworkConfigurationEventsSubscription> events_;
 };
 

@@ -17,7 +17,7 @@ namespace {
 using namespace oxu;
 using enum NetworkCategory;
 
-struct Listener : Implements<INetworkStatusEvents, INetworkCategoryEvents> {
+struct StatusListener : Implements<INetworkStatusEvents, INetworkCategoryEvents> {
   result_t OnNetworkStatusChanged(const NetworkStatus& status) override {
     statuses.Add(status.status);
     if (action) action();
@@ -92,7 +92,7 @@ class NetworkInfoProviderTest : public testing::Test {
   }
 
   TestServices services_;
-  const ObjectPtr<Listener> listener_ = MakeObject<Listener>();
+  const ObjectPtr<StatusListener> listener_ = MakeObject<StatusListener>();
   std::unique_ptr<ScriptedList> unused_list_ = std::make_unique<ScriptedList>();
   ScriptedList& list_ = *unused_list_;
   ObjectPtr<NetworkInfoProvider> provider_;
