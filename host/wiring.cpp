@@ -1,11 +1,13 @@
 // Which services the kit supplies, and how each is made. The order of the rows means nothing.
 #include <oxu/dns_client/resolver.h>
+#include <oxu/filesystem_services/temporary_io.h>
 #include <oxu/host/host.h>
 #include <oxu/host/key_value_service.h>
 #include <oxu/host/persistent_storage.h>
 #include <oxu/host/system_uptime.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/memory/memory_cache.h>
+#include <oxu/mime_parser/mime_message.h>
 #include <oxu/network_services/http/http_client_factory.h>
 #include <oxu/network_services/network_info/dns_resolver.h>
 #include <oxu/network_services/network_info/network_category.h>
@@ -108,6 +110,7 @@ constexpr DefaultService kServices[] = {
     {{IPerformanceManager::Id, IThreadPerformanceControl::Id, IProcessPerformanceControl::Id},
      Plain<CLSID_PerformanceManager>},
     {{ISystemUptime::Id}, Uptime},
+    {{ITemporaryIoFactory::Id}, Plain<CLSID_TemporaryIoFactory>},
     {{IScheduler::Id}, Plain<CLSID_Scheduler>},
     {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},
     {{IMemoryCacheManager::Id}, MemoryCache},
@@ -119,6 +122,6 @@ constexpr DefaultService kServices[] = {
 
 std::span<const DefaultService> DefaultServiceTable() { return kServices; }
 
-void SetDefaultFlags(FeatureFlags&) {}
+void SetDefaultFlags(FeatureFlags& flags) { flags.Set(mime::kMimeParserFlag, "true"); }
 
 }  // namespace oxu::host

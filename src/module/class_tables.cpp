@@ -1,6 +1,7 @@
 #include "class_tables.h"
 
 #include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/mime_parser/mime_message.h>
 #include <oxu/network_services/network_info/network_adapters.h>
 #include <oxu/network_services/tls/http_auth.h>
 #include <oxu/object_cache/objects_cache.h>
@@ -16,6 +17,7 @@
 #include "filesystem_services/shared_file/accessor_factory.h"
 #include "format_recognizer/engine/format_recognizer.h"
 #include "key_value_storage/dispatcher.h"
+#include "mime_parser/factory/mime_message_factory.h"
 #include "network_services/auth/http_auth_provider.h"
 #include "network_services/dns_resolver/caching_resolver_factory.h"
 #include "network_services/dns_resolver/dns_cache.h"
@@ -123,7 +125,7 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {CLSID_BlockAllocatorsFactory, memory_cache::CreateAllocatorsFactory},
     {CLSID_FileIoFactory, CreateFileIoFactory},
     {CLSID_TemporaryIoFactory, CreateTemporaryIoFactory},
-    {0x769225D4, nullptr},  // MIME messages
+    {mime::CLSID_MimeMessageFactory, mime::CreateMimeMessageFactory},
     {network_services::CLSID_WiFiBeaconParser, network_services::CreateWiFiBeaconParser},
     {network_services::CLSID_HttpAuthProvider, network_services::CreateHttpAuthProvider},
     {network_services::CLSID_NetworkInfoProvider, network_services::CreateNetworkInfoProvider},
