@@ -10,9 +10,6 @@ using namespace oxu;
 
 namespace {
 
-// Below the size at which the allocator would map each one anew.
-constexpr long kReceiveBufferSize = 100 * 1024;
-
 // For less, it is quicker to send a body that the server refuses than to ask it first. Older
 // versions of libcurl ask before any PUT, and wait a second for servers that don't answer.
 constexpr std::uint64_t kSmallestAnnouncedBody = 1024 * 1024;
@@ -149,7 +146,6 @@ void PrepareCurlRequest(CurlRequestHandles& handles, const Request& request,
   }
   SetKeepAlive(handles, request);
   SetTimeouts(handles, request);
-  handles.Set(CURLOPT_BUFFERSIZE, kReceiveBufferSize);
   handles.Set(CURLOPT_NOSIGNAL, true);
   handles.Set(CURLOPT_DNS_CACHE_TIMEOUT, 0);
   // Else a transfer that ends during its lookup has all others wait for the resolver's thread.
