@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 #include <type_traits>
+#include <utility>
 
 #include <oxu/runtime/text/text_convert.h>
 #include <oxu/serialization/field_codec.h>
@@ -261,20 +262,28 @@ result_t BinaryReader::ReadRecordEnd(const std::uint8_t** end) {
 result_t BinaryReader::RestoreFields(const StructureDescriptor& descriptor, void* record,
                                      RecordLevel level) {
   const std::uint8_t* const outer_limit = input_.limit();
-  if (HasRecordEnd(flags_, level)) {
+  const bool has_end = HasRecordEnd(flags_, level);
+  if (has_end) {
     const std::uint8_t* end = nullptr;
     if (const result_t result = ReadRecordEnd(&end); Failed(result)) return result;
     input_.SetLimit(end);
   }
+  const bool is_exact = !has_end && (flags_ & eBinaryWholeMessage);
+  const bool outer_is_exact = std::exchange(is_exact_, is_exact);
   const result_t result = RecordReader::RestoreFields(descriptor, record, level);
+  is_exact_ = outer_is_exact;
   // What is left are fields of a newer version.
-  if (Succeeded(result) && !(flags_ & eBinaryNoRecordSizes)) input_.MoveTo(input_.limit());
+  if (Succeeded(result) && !is_exact && !(flags_ & eBinaryNoRecordSizes)) {
+    input_.MoveTo(input_.limit());
+  }
   input_.SetLimit(outer_limit);
   return result;
 }
 
 // The record was written by a version that had fewer fields.
-bool BinaryReader::IsEndOfRecord(result_t result) const { return result == eOutOfSpace; }
+bool BinaryReader::IsEndOfRecord(result_t result) const {
+  return result == eOutOfSpace && !is_exact_;
+}
 
 result_t BinaryReader::RestoreVector(const FieldLayer& field, void* vector) {
   std::uint64_t stored_count = 0;

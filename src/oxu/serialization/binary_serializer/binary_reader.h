@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include <oxu/serialization/binary_message.h>
+
 #include "oxu/serialization/binary_serializer/binary_input.h"
 #include "oxu/serialization/binary_serializer/binary_writer.h"
 #include "oxu/serialization/walker/record_reader.h"
@@ -14,7 +16,8 @@ class BinaryReader final : public RecordReader {
  public:
   BinaryReader(const SerializerBase& serializer, BinaryInput& input, std::uint32_t flags,
                BinaryErrors& errors)
-      : RecordReader(serializer, {.strict = (flags & eBinaryStrictRestore) != 0}),
+      : RecordReader(serializer,
+                     {.strict = (flags & (eBinaryStrictRestore | eBinaryWholeMessage)) != 0}),
         input_(input),
         flags_(flags),
         errors_(errors) {}
@@ -53,6 +56,7 @@ class BinaryReader final : public RecordReader {
   BinaryInput& input_;
   const std::uint32_t flags_;
   BinaryErrors& errors_;
+  bool is_exact_ = false;  // the record at work has just the fields of its descriptor
 };
 
 }  // namespace oxu

@@ -1,0 +1,13 @@
+// Restoring a message of a peer instead of something that was stored.
+#pragma once
+
+#include <cstdint>
+
+namespace oxu {
+
+// Goes with the BinaryFlags of any operation that restores, and changes nothing of the form. The
+// outermost record must have all of its fields, none of which is left out, and reading ends right
+// behind the last one. The records in it may still be of other versions.
+inline constexpr std::uint32_t eBinaryWholeMessage = 0x00400000;
+
+}  // namespace oxu
