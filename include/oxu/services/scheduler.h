@@ -31,7 +31,7 @@ inline constexpr FactoryClass CLSID_Scheduler{0xA762E747};
 
 using schedule_receiver_id_t = std::array<std::uint8_t, 16>;
 
-struct IScheduleReceiver : Interface<IObject::Id> {
+struct IScheduleReceiver : Interface<0x34FB3221> {
   // The schedule counts as delivered whatever this answers.
   virtual result_t OnSchedule(std::uint32_t schedule_id) = 0;
 };
