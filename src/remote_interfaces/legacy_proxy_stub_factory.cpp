@@ -1,0 +1,25 @@
+#include "remote_interfaces/legacy_proxy_stub_factory.h"
+
+#include "oxu/remoting/generator/remoted.h"
+
+namespace oxu::remoting {
+namespace {
+
+OXU_REMOTED(SourceContent, IDataSourceContent, (OpenIO), (CreateIO), (CreateEnumerator));
+OXU_REMOTED(SourceEnumerator, IDataSourceEnumerator, (Reset), (Next), (OpenIO), (Clone));
+OXU_REMOTED(SourceFactory, IDataSourceContentFactory, (CreateForObject), (Create));
+OXU_REMOTED(ObjectAccess, IVarnelObjectAccess, (GetObjectForProcess, Usual, MayBeNull));
+
+constexpr ProxyStubEntry kLegacyInterfaces[] = {
+    kEntry<SourceContent>,
+    kEntry<SourceEnumerator>,
+    kEntry<SourceFactory>,
+    kEntry<ObjectAccess>,
+};
+
+}  // namespace
+
+LegacyProxyStubFactory::LegacyProxyStubFactory(IServiceLocator* locator)
+    : ProxyStubTableProvider(locator, kLegacyInterfaces) {}
+
+}  // namespace oxu::remoting
