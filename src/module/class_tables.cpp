@@ -35,6 +35,7 @@
 #include "object_cache/expiring_caches.h"
 #include "oxu/memory/block_allocator/allocators_factory.h"
 #include "oxu/memory/memory_cache/memory_cache_manager_impl.h"
+#include "oxu/remoting/framework_interfaces/framework_proxy_stub_factory.h"
 #include "oxu/remoting/proxy_stub/proxy_stub_table_provider.h"
 #include "oxu/runtime/crypto/crypto_provider.h"
 #include "oxu/runtime/crypto/memory_cryptor.h"
@@ -49,6 +50,9 @@
 #include "oxu/threading/timer/timer_factory.h"
 #include "persistent_queue/sqlite_factory.h"
 #include "persistent_queue/upgrader.h"
+#include "remote_interfaces/legacy_proxy_stub_factory.h"
+#include "remote_interfaces/module_metainfo_provider.h"
+#include "remote_interfaces/module_proxy_stub_factory.h"
 #include "security_services/principal_provider_impl.h"
 #include "security_services/profile_enumerator_impl.h"
 #include "system_services/memory_monitor/memory_monitor_impl.h"
@@ -64,7 +68,7 @@ result_t Absent(IServiceLocator*, clsid_t, IObjectFactory**) { return eNotImplem
 constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, SerializationDispatcher},
     {FactoryStep::kEveryId, SystemDispatcher},
-    {0x2839FB5E, Absent},  // proxies and stubs of the framework's own interfaces
+    {CLSID_FrameworkProxyStubFactory, kComponentFactory<remoting::FrameworkProxyStubFactory>},
     {CLSID_RootServiceLocator, GetRootServiceLocatorFactory},
     {FactoryStep::kEveryId, data_storage::KeyValueStorageDispatcher},
     {persistent_queue::CLSID_SqliteQueueFactory,
@@ -103,11 +107,11 @@ constexpr FactoryStep kFactorySteps[] = {
     {0x4371CD4B, Absent},  // drive information
     {0xF374F01C, Absent},  // system drive information
     {CLSID_PackedIo, kComponentFactory<PackedIoFactory>},
-    {0x3D9491CC, Absent},             // generated proxy and stub factory
-    {0xB25DC118, Absent},             // generated proxy and stub factory
+    {CLSID_ModuleProxyStubFactory, kComponentFactory<remoting::ModuleProxyStubFactory>},
+    {CLSID_ModuleMetaInfoProvider, kComponentFactory<remoting::ModuleMetaInfoProvider>},
     {FactoryStep::kEveryId, Absent},  // legacy proxies
     {0xB1E62722, Absent},             // legacy proxy factory
-    {0x5999BFCD, Absent},             // legacy proxy factory
+    {CLSID_LegacyProxyStubFactory, kComponentFactory<remoting::LegacyProxyStubFactory>},
     {CLSID_CryptoProvider, kComponentFactory<CryptoProvider>},
     {CLSID_MemoryCryptor, kFreeFactory<MemoryCryptor, IServiceLocator*>},
 };
