@@ -141,7 +141,7 @@ void OneHugeMail(benchmark::State& state) {
 }
 
 void Sizes(benchmark::internal::Benchmark* benchmark) {
-  benchmark->Args({2, 0})->Args({100, 0})->Args({10, 200})->Args({10, 5000});
+  benchmark->Args({2, 0})->Args({100, 0})->Args({10, 200})->Args({10, 2000})->Args({10, 20000});
 }
 
 BENCHMARK(OneHugeMail)->Iterations(1)->Unit(benchmark::kMillisecond);  // first, for its peak

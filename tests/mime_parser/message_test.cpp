@@ -194,6 +194,14 @@ TEST_F(Message, KeepsWhatDecodingLost) {
                        "\nbegin 644 a\n#1&]G\r\n`\r\nend\nbegin 644 second\n#0V%T\n`\nend"}));
 }
 
+TEST_F(Message, HasPartsBeyondWhatStaysOnTheHeap) {
+  std::string large;
+  while (large.size() < 5'000'000) large += std::string(1000, 'x') + std::to_string(large.size());
+  Open(Multipart({"\n" + large, "\nlast"}));
+  EXPECT_TRUE(TextOf(parts.at(0)) == large);
+  EXPECT_EQ(TextOf(parts.at(1)), "last");
+}
+
 TEST_F(Message, BinhexContentMayGrow) {
   Open(Multipart({"Content-Type: application/mac-binhex40\n\n"}));
   Overwrite(parts[0], "more than before");

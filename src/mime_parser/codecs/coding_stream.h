@@ -19,11 +19,13 @@ class CodingStream final : public Encoding::ByteSink {
 
   void write(std::string_view bytes) override {
     block_ += bytes;
-    if (block_.size() >= kBlockSize / 2) passOn();
+    if (block_.size() >= kGatherSize) passOn();
   }
   void finish() override;
 
  private:
+  static constexpr std::size_t kGatherSize = 7 << 10;  // input and output stay in the first cache
+
   void passOn();
 
   IoWriter writer_;

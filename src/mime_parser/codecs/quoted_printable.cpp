@@ -1,5 +1,6 @@
 #include "mime_parser/codecs/quoted_printable.h"
 
+#include <cstring>
 #include <utility>
 
 #include "mime_parser/codecs/characters.h"
@@ -16,12 +17,24 @@ constexpr auto kHexValues = [] {
   return values;
 }();
 
+// Whether eight bytes all stand for themselves: each test leaves the top bit of a byte that fails.
+bool areLiterals(const unsigned char* bytes) {
+  constexpr std::uint64_t kOnes = 0x0101010101010101;
+  std::uint64_t word;
+  std::memcpy(&word, bytes, sizeof word);
+  const std::uint64_t control = word - kOnes * ' ';
+  const std::uint64_t high = word | (word + kOnes);
+  const std::uint64_t equals = (word ^ kOnes * '=') - kOnes;
+  return ((control | high | equals) & kOnes * 0x80) == 0;
+}
+
 // Decodes while no state is needed, which is nearly always. Blanks that may turn out to end a line
 // are left in the input.
 char* decodeStretch(const unsigned char*& from, const unsigned char* end, char* out) {
   const unsigned char* in = from;
   for (;;) {
     const unsigned char* const run = in;
+    for (; end - in >= 8 && areLiterals(in); in += 8, out += 8) std::memcpy(out, in, 8);
     while (in != end && *in >= ' ' && *in < 0x7F && *in != '=') *out++ = static_cast<char>(*in++);
     if (end - in < 3 || *in != '=') {
       while (in != run && in[-1] == ' ') --in, --out;

@@ -2,6 +2,7 @@
 
 #include "mime_parser/headers/header_access.h"
 #include "mime_parser/objects/message_mime_part.h"
+#include "mime_parser/streams/spilling_io.h"
 #include "mime_parser/tnef/tnef_message.h"
 #include "oxu/runtime/object/object.h"
 
@@ -17,7 +18,7 @@ bool hasType(HeaderList& headers, std::string_view type) {
 MimeHandler::MimeHandler(TreeContext context, ObjectPtr<IRandomAccessIO> source)
     : context_(std::move(context)),
       source_(std::move(source)),
-      store_(CreateTemporary(*context_.temporaries)) {}
+      store_(CreateSpillingIo(SizeOf(*source_), CreateTemporary(*context_.temporaries))) {}
 
 void MimeHandler::handleHeaderChunk(const Chunk& line) {
   if (verbatim()) builder_->write(line);

@@ -1,6 +1,7 @@
 // Pieces of the input.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -16,7 +17,11 @@ struct Chunk {
 // A copy, for after that call.
 struct HeldChunk {
   HeldChunk& operator=(const Chunk& chunk) {
-    if (text != chunk.text) text = chunk.text;
+    // Mostly it is the same line break as before.
+    const auto same = [](char a, char b) { return a == b; };
+    if (!std::equal(text.begin(), text.end(), chunk.text.begin(), chunk.text.end(), same)) {
+      text = chunk.text;
+    }
     offset = chunk.offset;
     return *this;
   }

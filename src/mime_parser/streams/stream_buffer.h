@@ -19,7 +19,7 @@ using oxu::IRandomAccessIO;
 using oxu::ObjectPtr;
 using oxu::result_t;
 
-inline constexpr std::size_t kBlockSize = 64 << 10;
+inline constexpr std::size_t kBlockSize = 32 << 10;
 
 inline void CheckResult(result_t result, oxu::SourcePosition at = oxu::SourcePosition::Here()) {
   if (oxu::Failed(result)) oxu::ThrowCheckResultFailed(result, at);
