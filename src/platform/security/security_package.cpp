@@ -1,8 +1,11 @@
 #include "platform/security/security_package.h"
 
+#include <grp.h>
+#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <utility>
 
@@ -36,6 +39,8 @@ SecurityStatus StatusOf(OM_uint32 major) {
       return kUnknownCredentials;
     case GSS_S_DEFECTIVE_TOKEN:
       return kInvalidToken;
+    case GSS_S_BAD_SIG:
+      return kMessageAltered;
     // The mechanisms say no more of a wrong password or an unknown user.
     case GSS_S_FAILURE:
       return kLogonDenied;
@@ -57,6 +62,9 @@ struct Buffer : gss_buffer_desc {
 
   const std::uint8_t* begin() const { return static_cast<const std::uint8_t*>(value); }
   const std::uint8_t* end() const { return begin() + length; }
+
+  // Some mechanisms count a terminator.
+  std::string text() const { return {begin(), length != 0 && end()[-1] == 0 ? end() - 1 : end()}; }
 };
 
 class Name {
@@ -74,6 +82,12 @@ class Name {
     OM_uint32 minor;
     gss_buffer_desc buffer = View(text.data(), text.size());
     return gss_import_name(&minor, &buffer, type, &name_);
+  }
+
+  OM_uint32 TakeClientOf(gss_ctx_id_t context, gss_OID* mechanism) {
+    OM_uint32 minor;
+    return gss_inquire_context(&minor, context, &name_, nullptr, nullptr, mechanism, nullptr,
+                               nullptr, nullptr);
   }
 
   gss_name_t get() const { return name_; }
@@ -116,6 +130,24 @@ std::string HostBasedName(std::string_view target) {
   std::string name(target.empty() ? "host/localhost" : target);
   if (const std::size_t slash = name.find('/'); slash != name.npos) name[slash] = '@';
   return name;
+}
+
+std::optional<UserIdentity> FindAccount(const std::string& name) {
+  if (name.find('\0') != name.npos) return std::nullopt;
+  passwd entry;
+  passwd* found = nullptr;
+  std::vector<char> texts(1024);
+  while (getpwnam_r(name.c_str(), &entry, texts.data(), texts.size(), &found) == ERANGE) {
+    texts.resize(texts.size() * 2);
+  }
+  if (!found) return std::nullopt;
+  UserIdentity account{entry.pw_uid, entry.pw_gid, {}};
+  int count = 16;
+  do {
+    account.groups.resize(static_cast<std::size_t>(count));
+  } while (getgrouplist(entry.pw_name, entry.pw_gid, account.groups.data(), &count) < 0);
+  account.groups.resize(static_cast<std::size_t>(count));
+  return account;
 }
 
 }  // namespace
@@ -209,7 +241,7 @@ SecurityStatus SecurityContext::Initiate(SecurityCredentials& credentials, std::
   Buffer token;
   const OM_uint32 major = gss_init_sec_context(
       &minor, credentials.handle_, &handle_, name.get(), MechanismOf(credentials.package_), flags,
-      GSS_C_INDEFINITE, GSS_C_NO_CHANNEL_BINDINGS, &received, nullptr, &token, nullptr, nullptr);
+      GSS_C_INDEFINITE, GSS_C_NO_CHANNEL_BINDINGS, &received, nullptr, &token, &granted_, nullptr);
   output->assign(token.begin(), token.end());
   return Conclude(major, minor);
 }
@@ -223,12 +255,113 @@ SecurityStatus SecurityContext::Accept(const SecurityCredentials& credentials,
   Buffer token;
   const OM_uint32 major = gss_accept_sec_context(&minor, &handle_, credentials.handle_, &received,
                                                  GSS_C_NO_CHANNEL_BINDINGS, nullptr, nullptr,
-                                                 &token, nullptr, nullptr, nullptr);
+                                                 &token, &granted_, nullptr, nullptr);
   output->assign(token.begin(), token.end());
   return Conclude(major, minor);
 }
 
+bool SecurityContext::is_protected() const {
+  constexpr OM_uint32 kNeeded = GSS_C_CONF_FLAG | GSS_C_INTEG_FLAG;
+  return established_ && (granted_ & (kNeeded | GSS_C_ANON_FLAG)) == kNeeded;
+}
+
+SecurityStatus SecurityContext::Seal(std::span<std::uint8_t> data, SecurityToken* token) {
+  if (!established_) return kNotEstablished;
+  OM_uint32 minor;
+  int encrypted = 0;
+  gss_iov_buffer_desc pieces[] = {{GSS_IOV_BUFFER_TYPE_HEADER | GSS_IOV_BUFFER_FLAG_ALLOCATE, {}},
+                                  {GSS_IOV_BUFFER_TYPE_DATA, {data.size(), data.data()}}};
+  OM_uint32 major =
+      gss_wrap_iov(&minor, handle_, 1, GSS_C_QOP_DEFAULT, &encrypted, pieces, std::size(pieces));
+  Buffer header;
+  static_cast<gss_buffer_desc&>(header) = pieces[0].buffer;
+  token->assign(header.begin(), header.end());
+
+  // NTLM can't work in place, but its message has the same two pieces.
+  if (major == GSS_S_UNAVAILABLE) {
+    Buffer message;
+    major =
+        gss_wrap(&minor, handle_, 1, GSS_C_QOP_DEFAULT, &pieces[1].buffer, &encrypted, &message);
+    if (major == GSS_S_COMPLETE) {
+      if (message.length < data.size()) return kSecurityInternalError;
+      token->assign(message.begin(), message.end() - data.size());
+      std::copy(message.end() - data.size(), message.end(), data.begin());
+    }
+  }
+  if (major == GSS_S_FAILURE) return kSecurityInternalError;
+  if (GSS_ERROR(major)) return StatusOf(major);
+  return encrypted ? kSecurityOk : kNotEncrypted;
+}
+
+SecurityStatus SecurityContext::Unseal(std::span<const std::uint8_t> token,
+                                       std::span<const std::uint8_t> data,
+                                       std::vector<std::uint8_t>* plain) {
+  if (!established_) return kNotEstablished;
+  // The NTLM plug-in takes this many bytes for granted, and no other package has fewer.
+  constexpr std::size_t kSmallestToken = 16;
+  if (token.size() < kSmallestToken) return kInvalidToken;
+  std::vector<std::uint8_t> joined(token.size() + data.size());
+  std::copy(data.begin(), data.end(), std::copy(token.begin(), token.end(), joined.begin()));
+
+  OM_uint32 minor;
+  int encrypted = 0;
+  gss_buffer_desc message = View(joined.data(), joined.size());
+  Buffer opened;
+  const OM_uint32 major = gss_unwrap(&minor, handle_, &message, &opened, &encrypted, nullptr);
+  if (GSS_ERROR(major)) return major == GSS_S_FAILURE ? kMessageAltered : StatusOf(major);
+  // To GSSAPI a replay is no error, only worth a remark.
+  if (major != GSS_S_COMPLETE) return kOutOfSequence;
+  if (!encrypted) return kNotEncrypted;
+  plain->assign(opened.begin(), opened.end());
+  return kSecurityOk;
+}
+
+SecurityStatus SecurityContext::GetClientName(ClientName* name) const {
+  if (!established_) return kNotEstablished;
+  OM_uint32 minor;
+  Name client;
+  gss_OID mechanism = GSS_C_NO_OID;
+  Buffer shown;
+  if (GSS_ERROR(client.TakeClientOf(handle_, &mechanism)) ||
+      GSS_ERROR(gss_display_name(&minor, client.get(), &shown, nullptr))) {
+    return kSecurityInternalError;
+  }
+  const std::string text = shown.text();
+  *name = {text, {}};
+  if (gss_oid_equal(mechanism, MechanismOf(SecurityPackage::kNtlm))) {
+    const std::size_t end = text.find('\\');
+    if (end != text.npos) *name = {text.substr(end + 1), text.substr(0, end)};
+    return kSecurityOk;
+  }
+  // Kerberos puts a backslash before an at sign that belongs to a name.
+  for (std::size_t at = 0; at < text.size(); at += text[at] == '\\' ? 2 : 1) {
+    if (text[at] == '@') *name = {text.substr(0, at), text.substr(at + 1)};
+  }
+  return kSecurityOk;
+}
+
+SecurityStatus SecurityContext::ImpersonateClient() const {
+  if (!established_) return kNotEstablished;
+  OM_uint32 minor;
+  Name client;
+  gss_OID mechanism = GSS_C_NO_OID;
+  Buffer local;
+  if (GSS_ERROR(client.TakeClientOf(handle_, &mechanism)) ||
+      GSS_ERROR(gss_localname(&minor, client.get(), mechanism, &local))) {
+    return kNoImpersonation;
+  }
+  const std::optional<UserIdentity> account = FindAccount(local.text());
+  if (!account) return kNoImpersonation;
+  const std::optional<UserIdentity> former = ImpersonatedUser();
+  if (!(account->user == geteuid() ? RevertToProcess() : ImpersonateUser(*account))) {
+    return kSecurityOk;
+  }
+  if (former && ImpersonateUser(*former)) std::abort();
+  return kNoImpersonation;
+}
+
 SecurityStatus SecurityContext::Conclude(std::uint32_t major, std::uint32_t minor) {
+  established_ = major == GSS_S_COMPLETE;
   if (GSS_ERROR(major)) {
     OM_uint32 ignored;
     OM_uint32 more = 0;

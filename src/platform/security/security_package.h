@@ -30,9 +30,14 @@ enum [[nodiscard]] SecurityStatus : std::uint32_t{
     kSecurityInternalError = 0x80090304,
     kPackageNotFound = 0x80090305,
     kInvalidToken = 0x80090308,
+    kNoImpersonation = 0x8009030B,
     kLogonDenied = 0x8009030C,
     kUnknownCredentials = 0x8009030D,
     kNoCredentials = 0x8009030E,
+    kMessageAltered = 0x8009030F,
+    kOutOfSequence = 0x80090310,
+    kNotEstablished = 0x80090301,
+    kNotEncrypted = 0x80090329,
 };
 
 // All in UTF-8. The domain may be empty.
@@ -40,6 +45,12 @@ struct ExplicitUser {
   std::string name;
   std::string domain;
   secure_string_t password;
+};
+
+// Who began an exchange, in UTF-8.
+struct ClientName {
+  std::string user;
+  std::string authority;  // the realm or domain; NTLM may have none
 };
 
 using SecurityToken = std::vector<std::uint8_t>;
@@ -99,6 +110,25 @@ class SecurityContext {
   // Whether a step has succeeded.
   bool is_begun() const { return handle_ != nullptr; }
 
+  // Whether the exchange has succeeded as a whole; what follows needs that.
+  bool is_established() const { return established_; }
+
+  // Whether messages can be sealed, and the client has a name.
+  bool is_protected() const;
+
+  // Encrypts `data` in place. The token travels with it.
+  SecurityStatus Seal(std::span<std::uint8_t> data, SecurityToken* token);
+  // Fails for a message that was changed, not encrypted, or opened before.
+  SecurityStatus Unseal(std::span<const std::uint8_t> token, std::span<const std::uint8_t> data,
+                        std::vector<std::uint8_t>* plain);
+
+  SecurityStatus GetClientName(ClientName* name) const;
+
+  // The calling thread acts for the account that the package maps the client to, as after
+  // ImpersonateUser. kNoImpersonation when there is none or the process may not; the thread then
+  // acts as before.
+  SecurityStatus ImpersonateClient() const;
+
   // GSSAPI's own words for the latest failure.
   const std::string& reason() const { return reason_; }
 
@@ -106,6 +136,8 @@ class SecurityContext {
   SecurityStatus Conclude(std::uint32_t major, std::uint32_t minor);
 
   gss_ctx_id_struct* handle_ = nullptr;
+  bool established_ = false;
+  std::uint32_t granted_ = 0;  // GSSAPI's flags
   std::string reason_;
 };
 

@@ -8,6 +8,7 @@
 //     ... receive, and PutNetworkData ...
 //   }
 //
+// A server, too, begins with DoHandshake, before it has received anything.
 // Then Encrypt and GetNetworkData are the way out, PutNetworkData and Decrypt the way in.
 #pragma once
 
@@ -43,6 +44,7 @@ struct ISecureSession : Interface<0x096A94D7> {
   // then waiting for Decrypt.
   virtual result_t DoHandshake() = 0;
   // Takes all of the data, which must not be empty. Some kinds of session encrypt it in place.
+  // With sMoreDataNeeded the handshake isn't over, and nothing was taken.
   virtual result_t Encrypt(range_t<> data) = 0;
   // Fills the range with received data and shrinks it to that. All has been taken when the range
   // comes back empty, with sOk or sMoreDataNeeded.
