@@ -110,6 +110,20 @@ result_t SqliteKeyValueStorage::Operation(Body body) {
   });
 }
 
+template <class Body>
+result_t SqliteKeyValueStorage::Change(Body body) {
+  return Operation([&] {
+    if (IsTransactionLost()) throw InvalidResultException(eInvalidState, "Transaction was lost");
+    return body();
+  });
+}
+
+// A full disk or an I/O error may make SQLite roll the caller's transaction back. Changes after
+// that would each be committed at once, and stay without the earlier ones.
+bool SqliteKeyValueStorage::IsTransactionLost() const {
+  return in_transaction_ && !db_->InTransaction();
+}
+
 template <class Read, class... Parameters>
 bool SqliteKeyValueStorage::Select(Query query, Read read, const Parameters&... parameters) {
   static_assert(std::size(kQueries) == kQueryCount);
@@ -176,7 +190,7 @@ bool SqliteKeyValueStorage::GetReadOnlyMode(ITracer* tracer, const wstring_t& pa
 }
 
 result_t SqliteKeyValueStorage::Add(Bytes key, Bytes value, EntryId* id) {
-  return Operation([&] {
+  return Change([&] {
     const std::uint32_t hash = KeyHash(key);
     const auto read_id = [&](Statement& row) {
       if (id) *id = row.ColumnInt64(0);
@@ -194,7 +208,7 @@ result_t SqliteKeyValueStorage::Add(Bytes key, Bytes value, EntryId* id) {
 }
 
 result_t SqliteKeyValueStorage::Update(Bytes key, Bytes value) {
-  return Operation([&] {
+  return Change([&] {
     const std::uint32_t hash = KeyHash(key);
     Run(kUpdateByKey, hash, key, value);
     return ChangedOne("Updated", {"hash", "key", hash});
@@ -202,14 +216,14 @@ result_t SqliteKeyValueStorage::Update(Bytes key, Bytes value) {
 }
 
 result_t SqliteKeyValueStorage::UpdateById(EntryId id, Bytes value) {
-  return Operation([&] {
+  return Change([&] {
     Run(kUpdateById, id, value);
     return ChangedOne("Updated", {"id", "index", static_cast<std::uint64_t>(id)});
   });
 }
 
 result_t SqliteKeyValueStorage::Set(Bytes key, Bytes value) {
-  return Operation([&] {
+  return Change([&] {
     const std::uint32_t hash = KeyHash(key);
     WriteTransaction transaction(*this);
     Run(kUpdateByKey, hash, key, value);
@@ -253,7 +267,7 @@ result_t SqliteKeyValueStorage::GetById(EntryId id, Buffer* key, Buffer* value) 
 }
 
 result_t SqliteKeyValueStorage::Delete(Bytes key) {
-  return Operation([&] {
+  return Change([&] {
     const std::uint32_t hash = KeyHash(key);
     Run(kDeleteByKey, hash, key);
     return ChangedOne("Deleted", {"hash", "key", hash});
@@ -261,7 +275,7 @@ result_t SqliteKeyValueStorage::Delete(Bytes key) {
 }
 
 result_t SqliteKeyValueStorage::DeleteById(EntryId id) {
-  return Operation([&] {
+  return Change([&] {
     Run(kDeleteById, id);
     return ChangedOne("Deleted", {"id", "index", static_cast<std::uint64_t>(id)});
   });
@@ -314,7 +328,7 @@ result_t SqliteKeyValueStorage::Compact() { return Maintain("VACUUM", "compacted
 result_t SqliteKeyValueStorage::Clear() { return Maintain("DELETE FROM storage", "cleared"); }
 
 result_t SqliteKeyValueStorage::Maintain(const char* statement, const char* done) {
-  return Operation([&] {
+  return Change([&] {
     db_.Execute(statement);
     Trace(tracer(), kTraceInfo) << kTag << "Storage has been " << done << ": " << name_
                                 << Suffix{this};
@@ -336,7 +350,7 @@ result_t SqliteKeyValueStorage::RollbackTransaction() {
 
 result_t SqliteKeyValueStorage::ControlTransaction(Query query, const char* what) {
   return Operation([&] {
-    Run(query);
+    if (query != kRollback || !IsTransactionLost()) Run(query);
     in_transaction_ = query == kBegin;
     Trace(tracer(), kTraceInfo) << kTag << what << " transaction: " << name_ << Suffix{this, false};
   });

@@ -73,6 +73,10 @@ class SqliteKeyValueStorage : public ObjectBase,
   // The frame of an operation: the lock, the thread's boost and the end of exceptions.
   template <class Body>
   result_t Operation(Body body);
+  // The same for one that writes.
+  template <class Body>
+  result_t Change(Body body);
+  bool IsTransactionLost() const;
 
   // Runs a query and, when it gives a row, `read` with the statement. Tells whether it did.
   template <class Read, class... Parameters>
@@ -94,7 +98,7 @@ class SqliteKeyValueStorage : public ObjectBase,
   CheckedConnection db_;
   std::array<safe_sqlite3::Statement, kQueryCount> statements_;  // each prepared at its first use
   wstring_t name_;
-  bool in_transaction_ = false;  // the caller's; only shown in the trace
+  bool in_transaction_ = false;  // as far as the caller knows
 };
 
 }  // namespace oxu::data_storage

@@ -5,11 +5,11 @@
 #include <oxu/legacy/varnel.h>
 #include <oxu/runtime/host_services.h>
 
-#include "object_cache/failed_call.h"
 #include "object_cache/objects_cache.h"
 #include "oxu/runtime/file/path.h"
 #include "oxu/runtime/file/scoped_revert_to_self.h"
 #include "oxu/runtime/object/object.h"
+#include "oxu/runtime/trace/failed_call.h"
 
 namespace oxu::object_cache {
 namespace {
@@ -20,8 +20,8 @@ class ExpiringObjectsCache : public Implements<IExpiringObjectsCache> {
   result_t Set(Bytes key, Bytes value, const std::uint32_t* seconds_to_live) override {
     if (!seconds_to_live) return eInvalidArgument;
     return WithCache([&](IObjectsCache& cache) {
-      return Traced(tracer_, cache.Set(key, value, *seconds_to_live * kTicksPerSecond),
-                    "cache->Set(key, value, ttl)");
+      return TraceIfFailed(tracer_, cache.Set(key, value, *seconds_to_live * kTicksPerSecond),
+                           "cache->Set(key, value, ttl)");
     });
   }
 
@@ -35,7 +35,7 @@ class ExpiringObjectsCache : public Implements<IExpiringObjectsCache> {
 
   result_t Delete(Bytes key) override {
     return WithCache([&](IObjectsCache& cache) {
-      return Traced(tracer_, cache.Delete(key), "cache->Delete(key)");
+      return TraceIfFailed(tracer_, cache.Delete(key), "cache->Delete(key)");
     });
   }
 
@@ -84,7 +84,8 @@ class RollbackInfoObjectsCache : public ExpiringObjectsCache {
     ObjectPtr<IEnvironment> environment;
     result_t result = GetInterface(locator_.get(), environment);
     if (Succeeded(result)) result = environment->Expand(u"%DataFolder%", &path);
-    if (Failed(Traced(tracer_, result, "oxu::GetEnvironmentVar"))) ThrowCheckResultFailed(result);
+    if (Failed(TraceIfFailed(tracer_, result, "oxu::GetEnvironmentVar")))
+      ThrowCheckResultFailed(result);
     filesystem::AppendPath(path, u"antimalware_rollback_info_cache.db");
     return CreateCache({.cacheType = ObjectsCacheSettings::kSqlite,
                         .dbPath = std::move(path),

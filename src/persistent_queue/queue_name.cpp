@@ -2,15 +2,18 @@
 
 #include <algorithm>
 
+#include <oxu/runtime/text/string_view.h>
+
 namespace oxu::persistent_queue {
 namespace {
 
+using text::ToLowerAscii;
+
 bool IsDigit(char ch) { return ch >= '0' && ch <= '9'; }
 
-char ToLower(char ch) { return ch >= 'A' && ch <= 'Z' ? static_cast<char>(ch - 'A' + 'a') : ch; }
-
 bool IsNameCharacter(char ch) {
-  return IsDigit(ch) || ch == '_' || (ToLower(ch) >= 'a' && ToLower(ch) <= 'z');
+  const char lower = ToLowerAscii(ch);
+  return IsDigit(ch) || ch == '_' || (lower >= 'a' && lower <= 'z');
 }
 
 }  // namespace
@@ -22,7 +25,7 @@ bool IsValidQueueName(std::string_view text) {
 std::optional<QueueName> QueueName::From(std::string_view prefix, std::string_view name) {
   std::string text = std::string(prefix).append(name);
   std::string lower = text;
-  std::ranges::transform(lower, lower.begin(), ToLower);
+  std::ranges::transform(lower, lower.begin(), ToLowerAscii);
   if (!IsValidQueueName(text) || lower == "queueinfotable" || lower.starts_with("sqlite_")) {
     return std::nullopt;
   }

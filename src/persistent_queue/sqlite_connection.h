@@ -29,6 +29,7 @@ class SqliteConnection : public std::mutex {
   void StepToRow(Statement& statement, const char* failure,
                  SourcePosition at = SourcePosition::Here());
   void Execute(std::string_view text, SourcePosition at = SourcePosition::Here());
+  std::int64_t LastInsertRowid() const { return connection_->LastInsertRowid(); }
 
   void Check(safe_sqlite3::SqliteFunctionResult result, const char* failure,
              SourcePosition at = SourcePosition::Here()) const {

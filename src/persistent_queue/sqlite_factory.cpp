@@ -79,13 +79,9 @@ result_t SqliteFactory::FinalConstruct() {
   return recreation_result_ = sDatabaseRecreated;
 }
 
-std::shared_ptr<SqliteConnection> SqliteFactory::Connect() const {
-  return std::make_shared<SqliteConnection>(ObjectPtr(tracer()), path_);
-}
-
 bool SqliteFactory::OpenDatabase() {
   try {
-    main_connection_ = Connect();
+    main_connection_ = std::make_shared<SqliteConnection>(ObjectPtr(tracer()), path_);
     main_connection_->ApplySettings();
     if (!CheckIntegrity()) {
       Trace(tracer(), kTraceError) << "Integrity check FAILED. Database file was found corrupted";
@@ -164,7 +160,9 @@ result_t SqliteFactory::CreateQueue(const string_t& prefix, const string_t& name
 
   const std::lock_guard lock(lock_);
   QueueEntry& entry = queues_[full_name->text()];
-  if (!entry.connection) entry.connection = Connect();
+  if (!entry.connection) {
+    entry.connection = std::make_shared<QueueConnection>(ObjectPtr(tracer()), path_);
+  }
 
   // Before the transaction, so that it dies after it: both lock the connection.
   ObjectPtr<SqliteQueue> queue;

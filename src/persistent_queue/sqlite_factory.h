@@ -12,6 +12,7 @@
 
 namespace oxu::persistent_queue {
 
+class QueueConnection;
 class SqliteConnection;
 
 class SqliteFactory : public ObjectBase, public Implements<IQueueFactory> {
@@ -29,7 +30,7 @@ class SqliteFactory : public ObjectBase, public Implements<IQueueFactory> {
 
  private:
   struct QueueEntry {
-    std::shared_ptr<SqliteConnection> connection;
+    std::shared_ptr<QueueConnection> connection;
     bool has_had_producer = false;
     bool has_had_consumer = false;
   };
@@ -42,7 +43,6 @@ class SqliteFactory : public ObjectBase, public Implements<IQueueFactory> {
   void PrepareQueues();
   void SetDamagedFileAside();
 
-  std::shared_ptr<SqliteConnection> Connect() const;
   template <class Role>
   result_t CreateQueue(const string_t& prefix, const string_t& name, std::uint32_t size_limit,
                        bool QueueEntry::*has_had, Role** out);

@@ -5,7 +5,7 @@
 namespace oxu::persistent_queue {
 
 SqliteQueue::SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
-                         std::shared_ptr<SqliteConnection> connection, QueueName name,
+                         std::shared_ptr<QueueConnection> connection, QueueName name,
                          std::uint32_t size_limit)
     : ObjectBase(locator),
       factory_(std::move(factory)),
@@ -45,6 +45,7 @@ Statement SqliteQueue::Prepare(Query query) {
       {"SELECT size FROM QueueInfoTable" + of_queue, kSelectFailed},
       {"UPDATE " + table + " SET isRead = 0 WHERE rowid = ?", kUpdateFailed},
       {"DELETE FROM " + table + " WHERE rowid = ?", "Failed to prepare DELETE statement"},
+      {"UPDATE " + table + " SET rowid = ? WHERE rowid = last_insert_rowid()", kUpdateFailed},
   };
   return connection_->Prepare(queries[query].first, queries[query].second);
 }
@@ -61,6 +62,14 @@ void SqliteQueue::Run(Query query, Parameter parameter, const char* bind_failure
   const StatementResetScope statement = Use(query);
   connection_->Check(statement->Bind(1, parameter), bind_failure, at);
   connection_->Step(*statement, failure, at);
+}
+
+// SQLite gives the id of a deleted row to the next one. When the queue was purged under a consumer,
+// its late Ack would so delete a message that nobody has seen.
+void SqliteQueue::KeepClearOfTakenIds() {
+  const std::set<MessageId>& taken = connection_->taken;
+  if (taken.empty() || connection_->LastInsertRowid() > *taken.rbegin()) return;
+  Run(kRenumberLast, *taken.rbegin() + 1, "Failed to bind row id", "Failed to update rowid");
 }
 
 std::uint64_t SqliteQueue::StoredSize() {
@@ -84,6 +93,7 @@ result_t SqliteQueue::Push(const Message& message) {
     if (size_limit_ != 0 && size > size_limit_) return eOutOfSpace;
     Run(kInsert, Statement::Bytes(message), "Failed to bind blob",
         "Failed to execute INSERT statement");
+    KeepClearOfTakenIds();
     Run(kIncreaseSize, static_cast<std::int64_t>(message.size()), "Failed to bind int",
         "Failed to execute UPDATE statement");
     transaction.Commit();
@@ -106,6 +116,7 @@ result_t SqliteQueue::Pop(Message* message, MessageId* id) {
       taken.append(bytes.begin(), bytes.end());
     }
     Run(kMarkRead, taken_id, "Failed to bind row id", "Failed to execute update statement");
+    connection_->taken.insert(taken_id);
     transaction.Commit();
     message->swap(taken);
     *id = taken_id;
@@ -120,6 +131,7 @@ result_t SqliteQueue::Ack(MessageId id) {
     Run(kDelete, id, "Failed to bind row id", "Failed to execute delete statement");
     Run(kDecreaseSize, length, "Failed to bind int", "Failed to execute UPDATE statement");
     transaction.Commit();
+    connection_->taken.erase(id);
   });
 }
 
@@ -128,6 +140,7 @@ result_t SqliteQueue::Revert(MessageId id) {
     ScopedTransaction transaction(*connection_);
     Run(kMarkUnread, id, "Failed to bind rowid", "Failed to update rowid");
     transaction.Commit();
+    connection_->taken.erase(id);
   });
 }
 

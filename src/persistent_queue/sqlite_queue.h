@@ -3,6 +3,7 @@
 
 #include <array>
 #include <memory>
+#include <set>
 
 #include <oxu/persistent_queue/persistent_queue.h>
 
@@ -12,10 +13,19 @@
 
 namespace oxu::persistent_queue {
 
+// What all objects of one queue share, under the connection's lock.
+class QueueConnection : public SqliteConnection {
+ public:
+  using SqliteConnection::SqliteConnection;
+
+  // The ids that consumers hold and may still acknowledge.
+  std::set<MessageId> taken;
+};
+
 class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer> {
  public:
   SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
-              std::shared_ptr<SqliteConnection> connection, QueueName name,
+              std::shared_ptr<QueueConnection> connection, QueueName name,
               std::uint32_t size_limit);
 
   // Creates the table, within the caller's transaction.
@@ -40,6 +50,7 @@ class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer
     kSelectSize,
     kMarkUnread,
     kDelete,
+    kRenumberLast,
     kQueryCount,
   };
 
@@ -50,11 +61,12 @@ class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer
   template <class Parameter>
   void Run(Query query, Parameter parameter, const char* bind_failure, const char* failure,
            SourcePosition at = SourcePosition::Here());
+  void KeepClearOfTakenIds();
   std::uint64_t StoredSize();
   std::int64_t LengthOf(MessageId id);
 
   const ObjectPtr<IQueueFactory> factory_;
-  const std::shared_ptr<SqliteConnection> connection_;  // shared by all objects of this queue
+  const std::shared_ptr<QueueConnection> connection_;
   const QueueName name_;
   const std::uint32_t size_limit_;
   std::array<Statement, kQueryCount> statements_;

@@ -45,4 +45,11 @@ class SqliteLoader {
 // Never destroyed: a host may release its storages while the process ends.
 void Load() { [[gnu::used]] static const SqliteLoader* const loader = new SqliteLoader; }
 
+bool CanReadResults() {
+  return sqlite3_column_blob.address && sqlite3_column_bytes.address &&
+         sqlite3_column_double.address && sqlite3_column_int64.address &&
+         sqlite3_column_text.address && sqlite3_changes.address &&
+         sqlite3_last_insert_rowid.address && sqlite3_get_autocommit.address;
+}
+
 }  // namespace oxu::sqlite_loader

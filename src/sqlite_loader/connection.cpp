@@ -65,8 +65,19 @@ SqliteConnectionHolder Connection::Open(std::u16string_view path, int flags) {
     lib::sqlite3_extended_result_codes(self->handle_, 1);
     return SQLITE_OK;
   });
+  if (self->opened_ == SQLITE_OK && self->shares_cache_ && self->HasMoved()) {
+    self->opened_ = {SQLITE_READONLY_DBMOVED};
+  }
   if (!entered && self->opened_ == SQLITE_OK) self->file_ = files.Enter(file);
   return self;
+}
+
+// A shared cache is found by the path. When somebody else has deleted or replaced the file under
+// its connections, a new one would join them, and all that it stores would go with them.
+bool Connection::HasMoved() {
+  int moved = 0;
+  FileControl(SQLITE_FCNTL_HAS_MOVED, &moved);
+  return moved != 0;
 }
 
 Connection::~Connection() {
@@ -208,6 +219,7 @@ SqliteFunctionResult Statement::Bind(int index, std::string_view text) {
 
 // A statement that has met a lock starts over by itself.
 SqliteFunctionResult Statement::Step() {
+  if (!lib::CanReadResults()) return {SQLITE_MISUSE};
   return connection_->RunUnlocked([&] { return lib::sqlite3_step(handle_); });
 }
 

@@ -92,6 +92,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   Connection() = default;
 
+  bool HasMoved();
+
   template <class Call>
   int Guard(const Call& call) const {
     if (const int earlier = file_->fault.load(std::memory_order_relaxed)) return earlier;

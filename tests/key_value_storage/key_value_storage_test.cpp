@@ -11,6 +11,7 @@
 
 #include "key_value_storage/dispatcher.h"
 #include "oxu/runtime/sync/thread_priority.h"
+#include "sqlite_loader/binding.h"
 #include "support/killed_writer.h"
 #include "support/small_disk.h"
 #include "support/sqlite_shell.h"
@@ -281,6 +282,56 @@ TEST_F(KeyValueStorageTest, GoesOnAfterAFullDisk) {
   disk.Free();
   EXPECT_EQ(Set(storage, "new", large), sOk);
   EXPECT_EQ(Sql(file_, "select keylob from storage;"), "old\nnew");
+}
+
+TEST_F(KeyValueStorageTest, KeepsNoPartOfATransactionThatAFullDiskHasUndone) {
+  const SmallDisk disk(folder_.path());
+  if (!disk.mounted()) GTEST_SKIP() << "Needs the right to mount";
+  const auto storage = Open();
+  const auto transaction = TransactionOf(storage);
+  for (const bool commit : {false, true}) {
+    ASSERT_EQ(transaction->BeginTransaction(), sOk);
+    ASSERT_EQ(Set(storage, "before", "v"), sOk);
+    ASSERT_EQ(Set(storage, "large", std::string(2 << 20, 'x')), eOutOfSpace);
+    EXPECT_EQ(Set(storage, "after", "v"), eInvalidState);
+    EXPECT_EQ(commit ? transaction->CommitTransaction() : transaction->RollbackTransaction(),
+              commit ? eUnspecified : sOk);
+    EXPECT_EQ(Get(storage, "before"), "Not found");
+    EXPECT_EQ(Get(storage, "after"), "Not found");
+  }
+  EXPECT_EQ(Set(storage, "later", "v"), sOk);
+}
+
+TEST_F(KeyValueStorageTest, DoesNotJoinAFileThatWasDeletedUnderItsStorages) {
+  auto stranded = Open();
+  for (const char* suffix : {"", "-wal", "-shm"}) fs::remove(file_.string() + suffix);
+  ObjectPtr<IKeyValueStorage> storage;
+  EXPECT_EQ(factory_->Create(Path(), 0, storage.Ref()), eUnspecified);
+  stranded.reset();
+  EXPECT_EQ(Set(Open(), "k", "v"), sOk);
+}
+
+TEST_F(KeyValueStorageTest, FailsWithALibraryThatLacksAFunction) {
+  const auto storage = Open();
+  ASSERT_EQ(Set(storage, "k", "v"), sOk);
+  const auto blob = std::exchange(sqlite_loader::sqlite3_column_blob.address, nullptr);
+  EXPECT_EQ(Get(storage, "k"), ResultCodeToText(eUnspecified));
+  sqlite_loader::sqlite3_column_blob.address = blob;
+
+  const auto notify = std::exchange(sqlite_loader::sqlite3_unlock_notify.address, nullptr);
+  EXPECT_EQ(Get(Open(), "k"), "v");
+  sqlite_loader::sqlite3_unlock_notify.address = notify;
+}
+
+// No file keeps such a mode; only a library that is built with another default tells one.
+TEST_F(KeyValueStorageTest, RefusesAnUnknownJournalMode) {
+  Open();
+  const auto text = std::exchange(sqlite_loader::sqlite3_column_text.address, [](auto*, int) {
+    return reinterpret_cast<const unsigned char*>("off");
+  });
+  bool read_only = false;
+  EXPECT_EQ(files_->GetReadOnlyMode(Path(), &read_only), eInvalidResult);
+  sqlite_loader::sqlite3_column_text.address = text;
 }
 
 TEST_F(KeyValueStorageTest, LosesNothingToAKill) {

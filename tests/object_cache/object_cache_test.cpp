@@ -9,6 +9,7 @@
 #include "object_cache/objects_cache.h"
 #include "object_cache/report/varnel_report_db.h"
 #include "object_cache/sqlite/sql_table.h"
+#include "sqlite_loader/binding.h"
 #include "support/killed_writer.h"
 #include "support/small_disk.h"
 #include "support/sqlite_shell.h"
@@ -247,6 +248,15 @@ TEST_F(CacheTest, ALockOfAnotherProcessIsNoDamage) {
   }
   ASSERT_EQ(Open(), sOk);
   EXPECT_EQ(Get("k"), "v");
+}
+
+TEST_F(CacheTest, ALibraryThatLacksAFunctionIsNoDamage) {
+  ASSERT_EQ(Open(), sOk);
+  ASSERT_EQ(Set("old", "v"), sOk);
+  const auto bind = std::exchange(sqlite_loader::sqlite3_bind_int64.address, nullptr);
+  EXPECT_TRUE(Failed(Set("new", "v")));
+  sqlite_loader::sqlite3_bind_int64.address = bind;
+  EXPECT_EQ(Get("old"), "v");
 }
 
 TEST_F(CacheTest, AFullDiskIsNoDamage) {

@@ -110,6 +110,21 @@ TEST_F(PersistentQueueTest, KeepsAProducerWithinItsLimit) {
   EXPECT_EQ(Push(Producer("q", 100), "x"), eOutOfSpace);
 }
 
+TEST_F(PersistentQueueTest, ALateAckOfAPurgedMessageDeletesNoOther) {
+  ASSERT_EQ(Start(), sOk);
+  MessageId purged = 0;
+  ASSERT_EQ(Push(Producer(), "old"), sOk);
+  ASSERT_EQ(Pop(&purged), "old");
+  ObjectPtr<IQueueManager> manager;
+  ASSERT_EQ(factory_->CreateManager("app_", manager.Ref()), sOk);
+  ASSERT_EQ(manager->PurgeQueue("q"), sOk);
+
+  for (const char* text : {"one", "two"}) ASSERT_EQ(Push(Producer(), text), sOk);
+  EXPECT_EQ(Consumer()->Ack(purged), eUnspecified);
+  EXPECT_EQ(Pop(), "one");
+  EXPECT_EQ(Pop(), "two");
+}
+
 TEST_F(PersistentQueueTest, TakesOnlyNamesThatAreSafeAsTables) {
   const struct {
     const char* prefix;

@@ -76,6 +76,9 @@ struct IKeyValueStorage : Interface<0x44722379> {
 
 // Every storage has it. A transaction belongs to the storage, not to a thread: whatever is done
 // with the storage meanwhile is a part of it. Transactions don't nest.
+//
+// A full disk may undo a transaction before its end. Further changes then answer eInvalidState
+// until it has been rolled back, and committing it fails.
 struct IKeyValueStorageTransaction : Interface<0x8D5109F6> {
   virtual result_t BeginTransaction() = 0;
   // When it fails, the transaction has been rolled back.

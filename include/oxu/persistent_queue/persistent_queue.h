@@ -33,7 +33,8 @@ inline constexpr DirectClass CLSID_PersistentQueueUpgrader{0x2CFF7440};
 inline constexpr result_t sDatabaseRecreated = 0x20000001;
 
 using Message = vector_t<std::uint8_t>;
-// Names a message until it is acknowledged; a later one may get the same id.
+// Names a message until it is acknowledged; a later one may get the same id. But the id of a
+// message that is purged while it is taken goes to none that is pushed through the same factory.
 using MessageId = std::int64_t;
 
 struct IProducer : Interface<0x7C92A48C> {

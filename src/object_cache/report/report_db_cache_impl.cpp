@@ -3,9 +3,9 @@
 #include <oxu/runtime/get_interface.h>
 
 #include "legacy/varnel/varnel_error.h"
-#include "object_cache/failed_call.h"
 #include "oxu/runtime/time/clock.h"
 #include "oxu/runtime/trace/boundary.h"
+#include "oxu/runtime/trace/failed_call.h"
 
 namespace oxu::object_cache {
 
@@ -49,8 +49,8 @@ result_t ReportDbCacheImpl::InitDB(const ObjectsCacheSettings& settings) {
 
 result_t ReportDbCacheImpl::Set(const vector_t<CacheEntry>& entries) {
   for (const CacheEntry& entry : entries) {
-    const result_t result = Traced(tracer_, Set(entry.key, entry.entry, entry.timeToLive),
-                                   "Set(entry.key, entry.entry, entry.timeToLive)");
+    const result_t result = TraceIfFailed(tracer_, Set(entry.key, entry.entry, entry.timeToLive),
+                                          "Set(entry.key, entry.entry, entry.timeToLive)");
     if (Failed(result)) return result;
   }
   return sOk;
@@ -61,7 +61,7 @@ result_t ReportDbCacheImpl::Set(Bytes key, Bytes value, std::uint64_t time_to_li
   return Guarded(tracer_, nullptr, [&] {
     tObjectId object = 0;
     result_t result =
-        Traced(tracer_, FindObject(key, true, &object), "FindObject(key, true, object_id)");
+        TraceIfFailed(tracer_, FindObject(key, true, &object), "FindObject(key, true, object_id)");
     if (Failed(result)) return result;
     result = VarnelErrorToOxuResult(report_->SetObjectData(
         object, value.data(), static_cast<std::uint32_t>(value.size()), varnel::kObjectValue));
@@ -77,14 +77,14 @@ result_t ReportDbCacheImpl::Get(Bytes key, Buffer* value, std::uint64_t* time_le
     tObjectId object = 0;
     result_t result = FindObject(key, false, &object);
     if (result == eNotFound) return result;
-    if (Failed(Traced(tracer_, result, "FindObject(key, false, object_id)"))) return result;
+    if (Failed(TraceIfFailed(tracer_, result, "FindObject(key, false, object_id)"))) return result;
 
     CacheInfo info;
     if (result = GetCacheInfo(object, &info); Failed(result)) return result;
     if (info.deleted) return eNotFound;
 
     Buffer bytes(value->allocator());
-    result = Traced(tracer_, GetCacheValue(object, &bytes), "GetCacheValue(object_id, buf)");
+    result = TraceIfFailed(tracer_, GetCacheValue(object, &bytes), "GetCacheValue(object_id, buf)");
     if (Failed(result)) return result;
     value->swap(bytes);
 
@@ -102,8 +102,8 @@ result_t ReportDbCacheImpl::Delete(Bytes key) {
   return Guarded(tracer_, nullptr, [&] {
     tObjectId object = 0;
     CacheInfo info;
-    result_t result =
-        Traced(tracer_, FindObject(key, false, &object), "FindObject(key, false, object_id)");
+    result_t result = TraceIfFailed(tracer_, FindObject(key, false, &object),
+                                    "FindObject(key, false, object_id)");
     if (Succeeded(result)) result = GetCacheInfo(object, &info);
     if (Failed(result)) return result;
     info.deleted = 1;
@@ -130,7 +130,7 @@ result_t ReportDbCacheImpl::GetCacheInfo(tObjectId object, CacheInfo* info) {
   std::uint32_t length = 0;
   const varnel::tERROR error =
       report_->GetObjectData(object, info, sizeof *info, &length, varnel::kObjectInfo);
-  return Traced(tracer_, VarnelErrorToOxuResult(error), "GetCacheInfo(object_id, info)");
+  return TraceIfFailed(tracer_, VarnelErrorToOxuResult(error), "GetCacheInfo(object_id, info)");
 }
 
 result_t ReportDbCacheImpl::SetCacheInfo(tObjectId object, const CacheInfo& info) {

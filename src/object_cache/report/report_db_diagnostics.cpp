@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "object_cache/failed_call.h"
 #include "oxu/runtime/file/attributes.h"
 #include "oxu/runtime/file/directory.h"
 #include "oxu/runtime/file/file.h"
 #include "oxu/runtime/file/path.h"
+#include "oxu/runtime/trace/failed_call.h"
 
 namespace oxu::object_cache::report_db_diagnostics {
 namespace {
@@ -20,8 +20,8 @@ std::u16string AsciiLowerCase(std::u16string_view name) {
 }
 
 result_t GetReportsFolder(IEnvironment& environment, ITracer* tracer, wstring_t* folder) {
-  const result_t result =
-      Traced(tracer, environment.Expand(u"%Report%", folder), "environment->Expand(%Report%)");
+  const result_t result = TraceIfFailed(tracer, environment.Expand(u"%Report%", folder),
+                                        "environment->Expand(%Report%)");
   if (Failed(result)) return result;
   const bool sound = filesystem::IsAbsolutePath(*folder) && !folder->contains(u'%') &&
                      !std::ranges::all_of(*folder, filesystem::IsSeparator);
@@ -54,9 +54,10 @@ result_t Clean(const wstring_t& folder, ITracer* tracer) {
 
 result_t DeleteDb(IEnvironment& environment, ITracer* tracer) {
   wstring_t folder;
-  const result_t result = Traced(tracer, GetReportsFolder(environment, tracer, &folder),
-                                 "GetReportsFolder(reportsFolder)");
-  return Failed(result) ? result : Traced(tracer, Clean(folder, tracer), "DeleteDb(reportsFolder)");
+  const result_t result = TraceIfFailed(tracer, GetReportsFolder(environment, tracer, &folder),
+                                        "GetReportsFolder(reportsFolder)");
+  return Failed(result) ? result
+                        : TraceIfFailed(tracer, Clean(folder, tracer), "DeleteDb(reportsFolder)");
 }
 
 }  // namespace oxu::object_cache::report_db_diagnostics

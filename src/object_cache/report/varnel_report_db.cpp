@@ -6,9 +6,9 @@
 #include <oxu/runtime/text/parse_decimal.h>
 
 #include "legacy/varnel/varnel_object_holder.h"
-#include "object_cache/failed_call.h"
 #include "object_cache/objects_cache.h"
 #include "object_cache/report/report_db_diagnostics.h"
+#include "oxu/runtime/trace/failed_call.h"
 
 namespace oxu::object_cache {
 namespace {
@@ -34,7 +34,7 @@ std::optional<tDbId> BuiltInId(std::string_view name) {
 VarnelReportDb::VarnelReportDb(IServiceLocator* locator)
     : environment_(GetInterfaceOrThrow<IEnvironment>(locator)),
       tracer_(GetInterfaceOrThrow<ITracer>(locator)) {
-  if (Traced(tracer_, OpenReport(locator), "OpenReport(locator)") != sOk) ThrowCheckFailed();
+  if (TraceIfFailed(tracer_, OpenReport(locator), "OpenReport(locator)") != sOk) ThrowCheckFailed();
 }
 
 result_t VarnelReportDb::OpenReport(IServiceLocator* locator) {
@@ -119,7 +119,8 @@ result_t VarnelReportDb::GetDbId(Name name, tDbId* id) {
 template <class Operation, class... Arguments>
 tERROR VarnelReportDb::Forward(Operation operation, Name name, Arguments... arguments) {
   tDbId id = 0;
-  if (Failed(Traced(tracer_, GetDbId(name, &id), "GetDbId(dbName, dbId)"))) return eNotInitialized;
+  if (Failed(TraceIfFailed(tracer_, GetDbId(name, &id), "GetDbId(dbName, dbId)")))
+    return eNotInitialized;
   return (report_->get().*operation)(id, arguments...);
 }
 

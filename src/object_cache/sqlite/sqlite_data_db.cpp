@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <mutex>
 
-#include "object_cache/failed_call.h"
 #include "oxu/runtime/file/attributes.h"
 #include "oxu/runtime/file/directory.h"
 #include "oxu/runtime/file/path.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/time/clock.h"
+#include "oxu/runtime/trace/failed_call.h"
 #include "sqlite_loader/database_files.h"
 
 namespace oxu::object_cache {
@@ -208,7 +208,8 @@ result_t SqliteDataDb::FitInLimits() {
   check_due_.reset();
   return Guarded(tracer_, "Cannot vacuum db for objects cache", [&] {
     std::uint64_t count = 0;
-    const result_t result = Traced(tracer_, GetRecordsCount(&count), "GetRecordsCount(dbRecords)");
+    const result_t result =
+        TraceIfFailed(tracer_, GetRecordsCount(&count), "GetRecordsCount(dbRecords)");
     if (Failed(result)) return result;
 
     const std::optional<std::uint64_t> excess = RecordsToDelete(count);
