@@ -7,6 +7,14 @@
 #include <oxu/system_services/disks.h>
 
 namespace oxu {
+namespace varnel {
+
+inline constexpr tPROPID pgOBJECT_KIND = 0x21600048;
+// Its values for disks.
+inline constexpr std::uint32_t kAnyDisk = 0x2001;
+inline constexpr std::uint32_t kPhysicalDisk = 0x2002;
+
+}  // namespace varnel
 
 // Needs IVarnelProxyService.
 inline constexpr FactoryClass CLSID_VarnelDiskOpener{0x119EE611};

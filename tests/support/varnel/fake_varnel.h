@@ -31,6 +31,16 @@ class FakeNode {
   std::map<tPROPID, std::string> properties;
   bool started = false;
 
+  // A child that needs no plug-in.
+  template <class Node>
+  Node* AddChild(std::unique_ptr<Node> child) {
+    Node* const node = child.get();
+    node->FakeNode::parent_ = this;
+    children.push_back(std::move(child));
+    return node;
+  }
+  FakeNode* parent() const { return parent_; }
+
  protected:
   // Makers are those of the root.
   tERROR CreateChild(cObject** child, tIID iid, tPID pid);
