@@ -1,11 +1,13 @@
 // Which services the kit supplies, and how each is made. The order of the rows means nothing.
 #include <oxu/dns_client/resolver.h>
 #include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/host/device_change_events.h>
 #include <oxu/host/host.h>
 #include <oxu/host/key_value_service.h>
 #include <oxu/host/persistent_storage.h>
 #include <oxu/host/system_uptime.h>
 #include <oxu/host/trust_service.h>
+#include <oxu/host/varnel_proxy_service.h>
 #include <oxu/memory/memory_cache.h>
 #include <oxu/mime_parser/mime_message.h>
 #include <oxu/network_services/http/http_client_factory.h>
@@ -19,6 +21,7 @@
 #include <oxu/network_services/tls/tls_services.h>
 #include <oxu/runtime/crypto.h>
 #include <oxu/serialization/json_storage.h>
+#include <oxu/serialization/serializable_data_storage.h>
 #include <oxu/serialization/storage_serializer.h>
 #include <oxu/serialization/xml_storage.h>
 #include <oxu/services/scheduler.h>
@@ -54,11 +57,19 @@ ObjectPtr<IObject> Uptime(const Host&) { return MakeObject<SystemUptime>(); }
 
 ObjectPtr<IObject> SystemTrust(const Host&) { return MakeTrustService(); }
 
+ObjectPtr<IObject> KernelDeviceEvents(const Host&) { return MakeObject<DeviceChangeEvents>(); }
+
 ObjectPtr<IObject> KeyValueFile(const Host& host) {
   const wstring_t path((host.data_folder() / "services.kvdb").u16string());
   ObjectPtr<data_storage::IKeyValueStorage> storage;
   ThrowIfFailed(host.Get<data_storage::IKeyValueStorageFactory>()->Create(path, storage.Ref()));
   return MakeObject<KeyValueService>(std::move(storage));
+}
+
+ObjectPtr<IObject> VarnelProxies(const Host& host) {
+  return MakeObject<VarnelProxyService>([&host](FactoryClass id, auto& proxy) {
+    return host.module().Create(host.locator(), id, proxy);
+  });
 }
 
 // Further interfaces of the one that is found as `Service`.
@@ -114,8 +125,11 @@ constexpr DefaultService kServices[] = {
     {{IScheduler::Id}, Plain<CLSID_Scheduler>},
     {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},
     {{IMemoryCacheManager::Id}, MemoryCache},
+    {{IVarnelProxyService::Id}, VarnelProxies},
     {{IMemoryCryptor::Id}, Plain<CLSID_MemoryCryptor>},
     {{IStorageSerializer2::Id}, Plain<CLSID_StorageSerializer>},
+    {{ISerializableDataStorageFactory::Id}, Plain<CLSID_SerializableDataStorageFactory>},
+    {{IDeviceChangeEventsSubscription::Id}, KernelDeviceEvents},
 };
 
 }  // namespace

@@ -17,6 +17,7 @@
 #include "filesystem_services/shared_file/accessor_factory.h"
 #include "format_recognizer/engine/format_recognizer.h"
 #include "key_value_storage/dispatcher.h"
+#include "legacy/proxies/dispatcher.h"
 #include "mime_parser/factory/mime_message_factory.h"
 #include "network_services/auth/http_auth_provider.h"
 #include "network_services/dns_resolver/caching_resolver_factory.h"
@@ -27,6 +28,7 @@
 #include "network_services/network_info/network_configuration_events.h"
 #include "network_services/network_info/network_info_provider.h"
 #include "network_services/proxy_settings/network_services_dispatcher.h"
+#include "network_services/secure_transport/secure_logic_factory.h"
 #include "network_services/tls/session/session_cache.h"
 #include "network_services/url_normalizer/url_normalizer.h"
 #include "network_services/wlan/wifi_beacon_parser.h"
@@ -55,6 +57,8 @@
 #include "remote_interfaces/module_proxy_stub_factory.h"
 #include "security_services/principal_provider_impl.h"
 #include "security_services/profile_enumerator_impl.h"
+#include "system_services/drives/service/drive_information_service.h"
+#include "system_services/drives/system/system_drive_information.h"
 #include "system_services/memory_monitor/memory_monitor_impl.h"
 #include "system_services/performance_manager/performance_manager_impl.h"
 #include "system_services/system_information/system_information_impl.h"
@@ -91,7 +95,7 @@ constexpr FactoryStep kFactorySteps[] = {
      kComponentFactory<network_services::dns_resolver::DnsCache>},
     {network_services::dns_resolver::CLSID_CachingResolver,
      network_services::dns_resolver::GetCachingResolverFactory},
-    {0xD7EB7D14, Absent},  // secure transport logic
+    {remoting::CLSID_SecureLogicFactory, kComponentFactory<secure_transport::SecureLogicFactory>},
     {FactoryStep::kEveryId, network_services::GetObjectFactory},
     {network_services::CLSID_WlanInfoProvider,
      kComponentFactory<network_services::WlanInfoProvider>},
@@ -104,13 +108,13 @@ constexpr FactoryStep kFactorySteps[] = {
     {CLSID_ProfileEnumerator, kComponentFactory<security::ProfileEnumeratorImpl>},
     {CLSID_PerformanceManager, kComponentFactory<PerformanceManagerImpl>},
     {CLSID_SystemInformation, kComponentFactory<SystemInformationImpl>},
-    {0x4371CD4B, Absent},  // drive information
-    {0xF374F01C, Absent},  // system drive information
+    {CLSID_DriveInformation, kComponentFactory<drives::DriveInformationService>},
+    {CLSID_SystemDriveInformation, kComponentFactory<drives::SystemDriveInformation>},
     {CLSID_PackedIo, kComponentFactory<PackedIoFactory>},
     {CLSID_ModuleProxyStubFactory, kComponentFactory<remoting::ModuleProxyStubFactory>},
     {CLSID_ModuleMetaInfoProvider, kComponentFactory<remoting::ModuleMetaInfoProvider>},
-    {FactoryStep::kEveryId, Absent},  // legacy proxies
-    {0xB1E62722, Absent},             // legacy proxy factory
+    {FactoryStep::kEveryId, vl_oxu::LegacyProxiesDispatcher},
+    {CLSID_LegacyMetaInfoProvider, vl_oxu::GetLegacyMetaInfoProviderFactory},
     {CLSID_LegacyProxyStubFactory, kComponentFactory<remoting::LegacyProxyStubFactory>},
     {CLSID_CryptoProvider, kComponentFactory<CryptoProvider>},
     {CLSID_MemoryCryptor, kFreeFactory<MemoryCryptor, IServiceLocator*>},

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+#include <oxu/host/host.h>
+#include <oxu/network_services/http/http_statistics.h>
+#include <oxu/system_services/drives/drive_information.h>
+
+namespace oxu {
+namespace {
+
+namespace statistics = network_services::http_client;
+
+struct CountingStatistics
+    : Implements<statistics::IStatisticsSendChecker, statistics::IStatisticsSender> {
+  result_t NeedToSend(range_t<const char16_t*>, statistics::IStatisticsSender** out) override {
+    return AddRef(), *out = this, sOk;
+  }
+  result_t Send(const anyptr_view_t*) override { return ++sent, sOk; }
+  result_t Reserved() override { return eNotImplemented; }
+
+  int sent = 0;
+};
+
+TEST(DrivesOfThisMachine, AreListedByTheSystem) {
+  const host::Host host;
+  const auto system = host.Make<ISystemDriveInformation>(CLSID_SystemDriveInformation);
+  vector_t<SystemDriveRecord> drives;
+  ASSERT_EQ(system->DriveEnumerate(&drives, nullptr), sOk);
+  for (const SystemDriveRecord& drive : drives) EXPECT_TRUE(drive.path.starts_with("/dev/"));
+}
+
+TEST(DrivesOfThisMachine, AreToldToTheStatisticsOnceThroughTheKitsStorage) {
+  host::Host host;
+  const auto counter = MakeObject<CountingStatistics>();
+  host.Provide<statistics::IStatisticsSendChecker>(counter);
+  const auto look = [&] {
+    const auto service = host.Make<IDriveInformation>(CLSID_DriveInformation);
+    vector_t<string_t> descriptors;
+    EXPECT_EQ(service->GetAllDrives(&descriptors), sOk);
+    for (const string_t& descriptor : descriptors) {
+      DriveInformation drive;
+      EXPECT_EQ(service->GetDriveInformation(descriptor, &drive), sOk);
+      EXPECT_FALSE(drive.model.empty());
+    }
+    return std::exchange(counter->sent, 0);
+  };
+  if (look() == 0) GTEST_SKIP() << "No drive here is known only by the system's description";
+  EXPECT_EQ(look(), 0);
+}
+
+}  // namespace
+}  // namespace oxu
