@@ -36,20 +36,23 @@ result_t CertRevokeFacadeIndex<List>::AddIndex(const Item& item, const StoreActi
     const CriticalSectionGuard guard(section_);
     List list = list_;
     auto& items = list.ids;
+    const DeleteAction remove_others = [&](const Item& other) {
+      return other.id == item.id ? sFalse : remove(other);
+    };
 
     if (items.size() >= limit_) {
       const Stopwatch watch;
       Line(services_.tracer, kTraceDebug) << "Cache reached limit " << limit_;
       Line(services_.tracer, kTraceDebug)
           << "GetOldestIndex: " << items.back() << " # " << items.size();
-      const Item oldest = Remove(list, items.size() - 1, remove);
+      const Item oldest = Remove(list, items.size() - 1, remove_others);
       Line(services_.tracer, kTraceDebug)
           << "DeleteIndexImpl deleted index: " << oldest << " # " << items.size() << "; "
           << watch.ElapsedMilliseconds() << " ms";
     }
     for (std::size_t position = items.size(); position-- > 0;) {
       if (items[position].id != item.id) continue;
-      const Item same = Remove(list, position, remove);
+      const Item same = Remove(list, position, remove_others);
       Line(services_.tracer, kTraceDebug)
           << "DeleteTheSameData deleted index: " << same << " # " << items.size();
     }

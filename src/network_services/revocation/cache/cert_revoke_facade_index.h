@@ -34,7 +34,8 @@ class CertRevokeFacadeIndex {
   // A list that is missing or damaged counts as empty.
   void ReadDataFromStorage();
 
-  // Replaces items of the same id. A full list first loses the item that expires first.
+  // Replaces items of the same id, whose data `store` must overwrite: a reader never misses it. A
+  // full list first loses the item that expires first.
   result_t AddIndex(const Item& item, const StoreAction& store, const DeleteAction& remove);
   result_t FindIndex(const Id& id, Item* item) const;
 

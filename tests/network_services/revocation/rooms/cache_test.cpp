@@ -98,6 +98,14 @@ TEST_F(RevocationCache, RecoversFromAnIndexThatCouldNotBeWritten) {
   EXPECT_EQ(FindStatus("a"), sOk);
 }
 
+TEST_F(RevocationCache, KeepsWhatItFailsToReplace) {
+  ASSERT_EQ(StoreStatus("a", "old"), sOk);
+  storage_->unwritable = "a";
+  EXPECT_EQ(StoreStatus("a", "new"), eOutOfSpace);
+  ASSERT_EQ(FindStatus("a"), sOk);
+  EXPECT_EQ(Der(answer_), BytesOf("old"));
+}
+
 TEST_F(RevocationCache, BeginsAnewAfterDamagedIndexes) {
   ASSERT_EQ(StoreCrl("a", 1h), sOk);
   storage_->values["indexCrl2"] = storage_->values["indexOscp2"] = "\xff\xff rubbish";
