@@ -1,0 +1,230 @@
+#include <oxu/host/remoting/exchange.h>
+
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+
+#include <algorithm>
+
+#include <oxu/runtime/exception.h>
+
+namespace oxu::host {
+namespace {
+
+// A peer that leaves more than this waiting to be served is cut off.
+constexpr std::size_t kLargestBacklog = 2 * std::size_t{FrameHeader::kLargestBody};
+
+std::size_t MemoryOf(const Frame& frame) { return 2 * sizeof(frame) + frame.body.size(); }
+
+}  // namespace
+
+Exchange::Exchange(FrameLink& link, FrameHandler& handler, std::uint32_t most_workers)
+    : link_(link),
+      handler_(handler),
+      most_workers_(std::max(most_workers, 1u)),
+      poller_(epoll_create1(EPOLL_CLOEXEC)),
+      alarm_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+  // Each write is an edge, which wakes one worker; nobody needs to read it.
+  epoll_event alarm{.events = EPOLLIN | EPOLLET, .data = {.fd = alarm_.get()}};
+  epoll_event socket{.events = EPOLLONESHOT, .data = {.fd = link_.socket()}};
+  if (epoll_ctl(poller_.get(), EPOLL_CTL_ADD, alarm_.get(), &alarm) != 0 ||
+      epoll_ctl(poller_.get(), EPOLL_CTL_ADD, link_.socket(), &socket) != 0) {
+    throw std::system_error(errno, std::generic_category());
+  }
+}
+
+void Exchange::Start() {
+  Lock lock(mutex_);
+  HaveIdleWorker();
+  if (workers_.empty()) ThrowCheckResultFailed(eInsufficientResources);
+  // Frames may have come with the end of the handshake.
+  if (!TakeTurn()) return;
+  Read(lock, false);
+  GiveTurnBack();
+  if (!backlog_.empty()) WakeWorker();
+}
+
+void Exchange::Close() {
+  const Lock lock(mutex_);
+  CloseLocked();
+}
+
+void Exchange::CloseLocked() {
+  if (std::exchange(is_closed_, true)) return;
+  link_.Shutdown();
+  backlog_.clear();
+  changed_.notify_all();
+  ended_.notify_all();
+  WakeWorker();
+}
+
+void Exchange::WaitUntilClosed() {
+  Lock lock(mutex_);
+  ended_.wait(lock, [this] { return is_closed_; });
+}
+
+void Exchange::Join() {
+  Lock lock(mutex_);
+  std::vector<std::thread> workers = std::move(workers_);
+  lock.unlock();
+  for (std::thread& worker : workers) {
+    if (worker.get_id() == std::this_thread::get_id()) {
+      worker.detach();
+    } else {
+      worker.join();
+    }
+  }
+}
+
+result_t Exchange::Call(std::uint64_t handle, std::uint32_t method, const remoting::Rope& request,
+                        remoting::Packet::Block* reply) {
+  Lock lock(mutex_);
+  if (is_closed_) return remoting::eSessionClosed;
+  Caller caller{++last_call_, reply};
+  try {
+    callers_.push_back(&caller);
+  } catch (const std::bad_alloc&) {
+    return eOutOfMemory;
+  }
+  // Before sending, or the reply would wake a worker. But who waits to send must let others read:
+  // the peer may be waiting to send as well.
+  bool has_turn = TakeTurn();
+  lock.unlock();
+  const result_t sent = link_.Send(
+      {.kind = FrameKind::kRequest, .call = caller.call, .code = method, .handle = handle}, request,
+      [this, &has_turn] {
+        const Lock giving_back(mutex_);
+        if (std::exchange(has_turn, false)) GiveTurnBack();
+      });
+  lock.lock();
+  if (sent == remoting::eSessionClosed) CloseLocked();
+
+  while (Succeeded(sent) && !caller.is_answered && !is_closed_) {
+    has_turn = has_turn || TakeTurn();
+    if (has_turn) {
+      Read(lock, true);
+      if (!backlog_.empty()) WakeWorker();
+    } else {
+      changed_.wait(lock);
+    }
+  }
+  if (has_turn) GiveTurnBack();
+  std::erase(callers_, &caller);
+  return Failed(sent) ? sent : caller.result;
+}
+
+result_t Exchange::Post(const FrameHeader& header, const remoting::Rope& body) {
+  const result_t result = link_.Send(header, body, {});
+  if (result == remoting::eSessionClosed) Close();
+  return result;
+}
+
+void Exchange::Work(Lock& lock) {
+  while (!is_closed_) {
+    if (backlog_.empty()) {
+      Watch(lock);
+    } else {
+      Serve(lock);
+    }
+  }
+  WakeWorker();  // the next, to end as well
+}
+
+void Exchange::Serve(Lock& lock) {
+  Frame frame = std::move(backlog_.front());
+  backlog_.pop_front();
+  backlog_size_ -= MemoryOf(frame);
+  --idle_workers_;
+  HaveIdleWorker();
+  if (!backlog_.empty()) WakeWorker();
+  lock.unlock();
+  handler_.OnFrame(frame);
+  frame = {};
+  lock.lock();
+  ++idle_workers_;
+}
+
+void Exchange::Watch(Lock& lock) {
+  lock.unlock();
+  epoll_event event{};
+  const bool is_readable =
+      epoll_wait(poller_.get(), &event, 1, -1) == 1 && event.data.fd == link_.socket();
+  lock.lock();
+  // The event has ended the watch. If someone else has the turn, he will begin it anew.
+  if (!is_readable || std::exchange(is_turn_taken_, true)) return;
+  Read(lock, false);
+  GiveTurnBack();
+}
+
+void Exchange::Read(Lock& lock, bool wait) {
+  lock.unlock();
+  bool is_sound = link_.Receive(wait, arrived_);
+  lock.lock();
+  for (Frame& frame : arrived_) {
+    if (is_closed_ || !Deliver(frame)) {
+      is_sound = false;
+      break;
+    }
+  }
+  arrived_.clear();
+  if (!is_sound) CloseLocked();
+}
+
+bool Exchange::Deliver(Frame& frame) {
+  const FrameHeader& header = frame.header;
+  if (header.kind == FrameKind::kRetain) {
+    handler_.OnRetain(header.handle);
+    return true;
+  }
+  if (header.kind == FrameKind::kReply) {
+    const auto found = std::ranges::find(callers_, header.call, &Caller::call);
+    if (found == callers_.end() || std::exchange((*found)->is_answered, true)) return false;
+    (*found)->result = static_cast<result_t>(header.code);
+    (*found)->reply->swap(frame.body);
+    changed_.notify_all();
+    return true;
+  }
+  backlog_size_ += MemoryOf(frame);
+  try {
+    backlog_.push_back(std::move(frame));
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+  return backlog_size_ <= kLargestBacklog;
+}
+
+bool Exchange::TakeTurn() {
+  if (std::exchange(is_turn_taken_, true)) return false;
+  SetWatched(false);
+  return true;
+}
+
+void Exchange::GiveTurnBack() {
+  is_turn_taken_ = false;
+  SetWatched(true);
+  changed_.notify_all();  // all workers may be among the callers
+}
+
+void Exchange::SetWatched(bool is_watched) {
+  epoll_event event{.events = EPOLLONESHOT | (is_watched ? EPOLLIN : 0u),
+                    .data = {.fd = link_.socket()}};
+  epoll_ctl(poller_.get(), EPOLL_CTL_MOD, link_.socket(), &event);
+}
+
+// Without another thread, calls wait for those that there are.
+void Exchange::HaveIdleWorker() {
+  if (idle_workers_ != 0 || workers_.size() >= most_workers_) return;
+  try {
+    workers_.emplace_back([this, handler = ObjectPtr(&handler_)] {
+      Lock lock(mutex_);
+      Work(lock);
+      lock.unlock();
+      handler->OnClosed();
+    });
+    ++idle_workers_;
+  } catch (const std::exception&) {
+  }
+}
+
+void Exchange::WakeWorker() { eventfd_write(alarm_.get(), 1); }
+
+}  // namespace oxu::host

@@ -1,0 +1,93 @@
+// The threads of a connection: who reads from the link, who waits for a reply, who serves a
+// request.
+//
+// A call should not change threads on either side, for that costs more than all the rest. So there
+// is no reading thread but a turn to read. A caller takes it, if it is free, to read its own reply.
+// While nobody has it, idle workers watch the socket; the one that wakes reads a request, gives the
+// turn back, and serves the request itself. Callers never serve requests: they may hold locks.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include <oxu/host/remoting/frame_link.h>
+
+namespace oxu::host {
+
+// Workers keep it alive. None of its operations raises.
+struct FrameHandler : Interface<IObject::Id> {
+  // In the order of arrival, before any later frame. It must not wait, nor use the exchange.
+  virtual void OnRetain(std::uint64_t handle) = 0;
+  // Requests and releases, on workers, in any order.
+  virtual void OnFrame(const Frame& frame) = 0;
+  // By each worker as it ends.
+  virtual void OnClosed() = 0;
+};
+
+class Exchange {
+ public:
+  // The handler owns the exchange and the link.
+  Exchange(FrameLink& link, FrameHandler& handler, std::uint32_t most_workers);
+
+  void Start();
+  void Close();
+  void WaitUntilClosed();
+  // After Close. Waits for all workers but the calling one.
+  void Join();
+
+  // Answers the code of the reply.
+  result_t Call(std::uint64_t handle, std::uint32_t method, const remoting::Rope& request,
+                remoting::Packet::Block* reply);
+  // A frame that is not answered.
+  result_t Post(const FrameHeader& header, const remoting::Rope& body = {});
+
+ private:
+  using Lock = std::unique_lock<std::mutex>;
+
+  struct Caller {
+    std::uint32_t call;
+    remoting::Packet::Block* reply;
+    result_t result = remoting::eSessionClosed;
+    bool is_answered = false;
+  };
+
+  // All with the lock.
+  void Work(Lock& lock);
+  void Serve(Lock& lock);
+  void Watch(Lock& lock);
+  void Read(Lock& lock, bool wait);
+  bool Deliver(Frame& frame);
+  bool TakeTurn();
+  void GiveTurnBack();
+  void HaveIdleWorker();
+  void WakeWorker();
+  void CloseLocked();
+
+  void SetWatched(bool is_watched);
+
+  FrameLink& link_;
+  FrameHandler& handler_;
+  const std::uint32_t most_workers_;
+  const Descriptor poller_;
+  const Descriptor alarm_;
+
+  std::vector<Frame> arrived_;  // of whoever has the turn
+
+  std::mutex mutex_;
+  std::condition_variable changed_;  // for callers
+  std::condition_variable ended_;
+  bool is_closed_ = false;
+  bool is_turn_taken_ = false;
+  std::uint32_t last_call_ = 0;
+  std::vector<Caller*> callers_;
+  std::deque<Frame> backlog_;
+  std::size_t backlog_size_ = 0;
+  std::vector<std::thread> workers_;
+  std::uint32_t idle_workers_ = 0;
+};
+
+}  // namespace oxu::host
