@@ -170,7 +170,8 @@ Step<CertificateStatus> CertRevokeRequest::Ask(Source source) {
     const StatusQuery::Download download = query->PrepareDownload();
     response = co_await Download(*query, download);
     pki_endpoint_ = response->serverEndpoint.value_or(ip_endpoint_t());
-    query->RecordRequest(sOk);
+    // Last, so that a check which it holds back finds the answer in the cache.
+    const ScopeGuard record([&] { query->RecordRequest(sOk); });
     co_return Answered(*query, *response);
   } catch (...) {
     const result_t result = TraceCurrentException(tracer_, nullptr);

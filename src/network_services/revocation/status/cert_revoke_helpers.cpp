@@ -8,6 +8,12 @@
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_services::certificate_revocation_checker {
+namespace {
+
+// Held from reading a cached answer to replacing it, or a revocation could be lost in between.
+constinit std::mutex status_change_mutex;
+
+}  // namespace
 
 std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
     OCSP_CERTID* id, Der key, const Verification& verification, StatusInfo* info) const {
@@ -46,12 +52,30 @@ std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
   return status;
 }
 
-result_t CertRevokeHelpers::StoreCertificateStatus(Der body, Der key, datetime_t creation_time,
-                                                   const OcspAnswer& answer,
-                                                   const Freshness& freshness) const {
-  if (answer.status == CertificateStatus::kUnknown) return sOk;
-  return cache_->StoreCertificateStatus(key, body, answer.valid_till, creation_time, freshness.etag,
-                                        freshness.max_age);
+AcceptedStatus CertRevokeHelpers::StoreCertificateStatus(Der body, OCSP_CERTID* id, Der key,
+                                                         const Verification& verification,
+                                                         const OcspAnswer& answer,
+                                                         const Freshness& freshness) const {
+  const std::lock_guard lock(status_change_mutex);
+  if (IsRevokedSince(answer.this_update, id, key, verification)) {
+    Line(tracer(), kTraceWarning) << "The answer for " << KeyText{key}
+                                  << " is older than its cached revocation";
+    return {CertificateStatus::kRevoked, sOk};
+  }
+  if (answer.status == CertificateStatus::kUnknown) return {answer.status, sOk};
+  return {answer.status,
+          cache_->StoreCertificateStatus(key, body, answer.valid_till, verification.time,
+                                         freshness.etag, freshness.max_age)};
+}
+
+bool CertRevokeHelpers::IsRevokedSince(datetime_t since, OCSP_CERTID* id, Der key,
+                                       const Verification& verification) const {
+  vector_t<std::uint8_t> body;
+  StatusInfo info;
+  OcspAnswer cached;
+  return cache_->FindCertificateStatus(key, &body, &info) == sOk &&
+         ParseOCSPResponse(nullptr, memo(), body, id, verification, &cached) == sOk &&
+         cached.status == CertificateStatus::kRevoked && cached.this_update > since;
 }
 
 result_t CertRevokeHelpers::UpdateOSCPStartTime(Der key, datetime_t time,
@@ -61,6 +85,7 @@ result_t CertRevokeHelpers::UpdateOSCPStartTime(Der key, datetime_t time,
                                   << MaxAgeNumber(max_age);
     vector_t<std::uint8_t> body;
     StatusInfo info;
+    const std::lock_guard lock(status_change_mutex);
     ThrowIfFailed(cache_->FindCertificateStatus(key, &body, &info));
     ThrowIfFailed(cache_->StoreCertificateStatus(key, body, info.validTill, time, info.etag,
                                                  max_age.value_or(info.maxAge)));
@@ -122,15 +147,18 @@ std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(const wstring_t& path,
   return crl;
 }
 
-CertRevokeHelpers::StapledStatus CertRevokeHelpers::CheckOcspStapplingStatus(
-    Der stapled, const std::vector<X509*>& chain, X509_STORE* store, datetime_t time) const {
+AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(Der stapled,
+                                                           const std::vector<X509*>& chain,
+                                                           X509_STORE* store,
+                                                           datetime_t time) const {
   if (chain.size() < 2) {
     ThrowCheckResultFailedWithMessage(
         eCertificateUntrustedByOscpStappling,
         "Cant check ocsp - certificate chain size " + std::to_string(chain.size()));
   }
+  // An issuer that signs for itself sends no certificate along, and is looked for only among these.
   const openssl::X509StackPtr intermediates(sk_X509_new_null());
-  for (std::size_t index = chain.size() - 2; index > 0; --index) {
+  for (std::size_t index = chain.size() - 1; index-- > 0;) {
     Line(tracer(), kTraceDebug) << "Add partially trusted cert '" << TraceCertSubject{chain[index]};
     if (const int pushed = sk_X509_push(intermediates.get(), chain[index]); pushed <= 0) {
       ThrowCheckResultFailedWithMessage(eCertificateUntrustedByOscpStappling,
@@ -146,16 +174,16 @@ CertRevokeHelpers::StapledStatus CertRevokeHelpers::CheckOcspStapplingStatus(
   const CertId id = MakeCertId(chain.back(), issuer);
   if (!id) ThrowCheckResultFailedWithMessage(eNotSupported, "Unable to create OCSP_CERTID");
 
+  const Verification verification{store, intermediates.get(), time};
   OcspAnswer answer;
-  result_t result = ParseOCSPResponse(tracer(), memo(), stapled, id.get(),
-                                      {store, intermediates.get(), time}, &answer);
+  result_t result = ParseOCSPResponse(tracer(), memo(), stapled, id.get(), verification, &answer);
   if (result == eOcspResponseIsNotYetValid) result = eOcspStapplingResponseIsNotYetValid;
   if (result == eOcspResponseHasExpired) result = eOcspStapplingResponseHasExpired;
   if (Failed(result)) ThrowCheckResultFailedWithMessage(result, "ParseOCSPResponse failed");
 
   const vector_t<std::uint8_t> key = GetCertIdKey(id.get());
   if (IsCachedAndFresh(stapled, key, time)) return {answer.status, sOk};
-  return {answer.status, StoreCertificateStatus(stapled, key, time, answer, {})};
+  return StoreCertificateStatus(stapled, id.get(), key, verification, answer, {});
 }
 
 // A server staples the same answer for hours, which is no reason to write at every connection.

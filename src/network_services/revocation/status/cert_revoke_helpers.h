@@ -9,6 +9,11 @@
 
 namespace network_services::certificate_revocation_checker {
 
+struct AcceptedStatus {
+  CertificateStatus status;
+  result_t stored;  // in the cache
+};
+
 // A handful of references: copy it freely. Any thread may call it.
 class CertRevokeHelpers {
  public:
@@ -26,26 +31,27 @@ class CertRevokeHelpers {
   std::optional<CertificateStatus> TryToFindCertificateInCache(OCSP_CERTID* id, Der key,
                                                                const Verification& verification,
                                                                StatusInfo* info) const;
-  // An answer that says Unknown is not stored.
-  result_t StoreCertificateStatus(Der body, Der key, datetime_t creation_time,
-                                  const OcspAnswer& answer, const Freshness& freshness) const;
+  // Takes an answer that has passed ParseOCSPResponse; one that says Unknown is not stored. Nor is
+  // one from before a cached revocation, which then stands: it may be valid for days to come, and
+  // whoever has the revoked key would staple it.
+  AcceptedStatus StoreCertificateStatus(Der body, OCSP_CERTID* id, Der key,
+                                        const Verification& verification, const OcspAnswer& answer,
+                                        const Freshness& freshness) const;
   result_t UpdateOSCPStartTime(Der key, datetime_t time, optional_t<std::uint32_t> max_age) const;
 
   // Null when none is cached; one that has expired is deleted. It is yet to pass VerifyCrl.
   std::shared_ptr<Crl> TryToFindCRLListInCache(string_view_t url, datetime_t time,
                                                StatusInfo* info) const;
 
-  struct StapledStatus {
-    CertificateStatus status;
-    result_t stored;
-  };
   // Verifies what the server has stapled for the last certificate, and caches it: that spares the
   // walk the request for this certificate. Raises what is wrong with it.
-  StapledStatus CheckOcspStapplingStatus(Der stapled, const std::vector<X509*>& chain,
-                                         X509_STORE* store, datetime_t time) const;
+  AcceptedStatus CheckOcspStapplingStatus(Der stapled, const std::vector<X509*>& chain,
+                                          X509_STORE* store, datetime_t time) const;
 
  private:
   std::shared_ptr<Crl> LoadCrl(const wstring_t& path, const StatusInfo& info) const;
+  bool IsRevokedSince(datetime_t since, OCSP_CERTID* id, Der key,
+                      const Verification& verification) const;
   bool IsCachedAndFresh(Der body, Der key, datetime_t time) const;
 
   ObjectPtr<IServiceLocator> locator_;

@@ -19,12 +19,17 @@ class CrlQuery final : public StatusQuery {
 
   std::string_view kind() const override { return "CRL"; }
 
-  Accepted Accept(const Freshness& freshness) override {
+  AcceptedStatus Accept(const Freshness& freshness) override {
     const std::shared_ptr<Crl> crl =
         Crl::Read(tracer(), helpers_.memo().bio_method, file_.get(), "crl from from bio error ");
     if (!crl) ThrowCheckFailed();
     Line(tracer(), kTraceDebug) << "CRL has been downloaded from url: " << url_;
     const CertificateStatus status = VerifyCrl(tracer(), certificate_, *crl, verification_);
+    // Anyone on the way can bring back an earlier list that has not expired yet.
+    if (cached() && GetLastUpdateTimeFromCrl(nullptr, *crl) < cached_last_update_) {
+      Line(tracer(), kTraceWarning) << "The CRL from " << url_ << " is older than the cached one";
+      return {status == CertificateStatus::kRevoked ? status : *cached(), sOk};
+    }
     // A CRL that can't be kept has served all the same.
     if (const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl)) {
       helpers_.cache().StoreCRLFile(url_, *next_update, time(), freshness.etag, freshness.max_age,
@@ -38,13 +43,14 @@ class CrlQuery final : public StatusQuery {
   }
 
  private:
-  std::optional<CertificateStatus> FindInCache(StatusInfo* info) const override {
+  std::optional<CertificateStatus> FindInCache(StatusInfo* info) override {
     const std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), info);
     if (!crl) {
       Line(tracer(), kTraceDebug) << " CRL was NOT found in cache: " << url_;
       return std::nullopt;
     }
     Line(tracer(), kTraceDebug) << " CRL was found in cache: " << url_ << " " << *info;
+    cached_last_update_ = GetLastUpdateTimeFromCrl(nullptr, *crl);
     return VerifyCrl(tracer(), certificate_, *crl, verification_);
   }
 
@@ -69,6 +75,7 @@ class CrlQuery final : public StatusQuery {
 
   std::span<const std::string_view> content_types() const override { return kContentTypes; }
 
+  std::optional<datetime_t> cached_last_update_;
   ObjectPtr<CachedCrlIO> file_;
 };
 

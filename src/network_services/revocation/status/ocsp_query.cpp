@@ -36,13 +36,13 @@ class OcspQuery final : public StatusQuery {
 
   std::string_view kind() const override { return "OCSP"; }
 
-  Accepted Accept(const Freshness& freshness) override {
+  AcceptedStatus Accept(const Freshness& freshness) override {
     const Der body = answer_->bytes();
     if (body.empty()) ThrowCheckFailedWithMessage("Empty response");
     OcspAnswer answer;
     ThrowIfFailed(
         ParseOCSPResponse(tracer(), helpers_.memo(), body, id_.get(), verification_, &answer));
-    return {answer.status, helpers_.StoreCertificateStatus(body, key_, time(), answer, freshness)};
+    return helpers_.StoreCertificateStatus(body, id_.get(), key_, verification_, answer, freshness);
   }
 
   result_t Confirm(optional_t<std::uint32_t> max_age) const override {
@@ -50,7 +50,7 @@ class OcspQuery final : public StatusQuery {
   }
 
  private:
-  std::optional<CertificateStatus> FindInCache(StatusInfo* info) const override {
+  std::optional<CertificateStatus> FindInCache(StatusInfo* info) override {
     const auto status = helpers_.TryToFindCertificateInCache(id_.get(), key_, verification_, info);
     if (status) {
       Line(tracer(), status == CertificateStatus::kGood ? kTraceInfo : kTraceWarning)

@@ -34,6 +34,8 @@ std::optional<CertificateStatus> StatusQuery::AnswerWithoutDownload() {
 
   const string_t refusal = "Unable to make request to " + url_;
   Line(tracer(), kTraceError) << refusal;
+  // The request that holds this one back may have ended just now.
+  if (!cached_ && supported) cached_ = FindInCache(&cached_info_);
   if (cached_) return cached_;
   ThrowCheckResultFailedWithMessage(
       supported ? eCertificateRevocationRequestLimitExceeded : eUnsupportedProtocol, refusal);

@@ -24,10 +24,6 @@ class StatusQuery {
     ObjectPtr<IIO> body;    // null for none
     ObjectPtr<IIO> answer;  // refuses more than an answer may take
   };
-  struct Accepted {
-    CertificateStatus status;
-    result_t stored;  // in the cache
-  };
 
   virtual ~StatusQuery() = default;
 
@@ -47,7 +43,7 @@ class StatusQuery {
   // Parameters after ";" don't count.
   bool IsExpectedContentType(string_view_t content_type, HeaderDialect dialect) const;
   // Verifies what was downloaded and caches it. Raises what is wrong with it.
-  virtual Accepted Accept(const Freshness& freshness) = 0;
+  virtual AcceptedStatus Accept(const Freshness& freshness) = 0;
   // Lets the cached answer count as new; without `max_age` it keeps its own.
   virtual result_t Confirm(optional_t<std::uint32_t> max_age) const = 0;
   // Holds back the next request, if a download that ended with `result` is a reason to.
@@ -65,7 +61,7 @@ class StatusQuery {
   const Verification verification_;
 
  private:
-  virtual std::optional<CertificateStatus> FindInCache(StatusInfo* info) const = 0;
+  virtual std::optional<CertificateStatus> FindInCache(StatusInfo* info) = 0;
   virtual bool MayRequest() const = 0;
   virtual void UpdateRequestInfo() const = 0;
   virtual Download MakeDownload() = 0;

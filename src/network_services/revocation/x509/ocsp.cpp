@@ -189,15 +189,16 @@ result_t ParseOCSPResponse(TracerRef tracer, Memo& memo, Der body, OCSP_CERTID* 
     }
 
     OcspAnswer found;
+    found.this_update = ConvertGeneralizedTime(this_update).value_or(datetime_t());
     if (status == V_OCSP_CERTSTATUS_REVOKED) {
       Line(tracer, kTraceInfo) << "Certificate " << IdText{id} << " is revoked, reason: " << reason
                                << " (" << OCSP_crl_reason_str(reason)
                                << "), revokeTime: " << Asn1TimeText{revoked_at};
-      found = {CertificateStatus::kRevoked,
-               ConvertGeneralizedTime(revoked_at).value_or(datetime_t())};
+      found.status = CertificateStatus::kRevoked;
+      found.valid_till = ConvertGeneralizedTime(revoked_at).value_or(datetime_t());
     } else if (status == V_OCSP_CERTSTATUS_GOOD) {
-      found = {CertificateStatus::kGood,
-               GoodUntil(tracer, id, verification.time, this_update, next_update)};
+      found.status = CertificateStatus::kGood;
+      found.valid_till = GoodUntil(tracer, id, verification.time, this_update, next_update);
     }
     Line(tracer, kTraceInfo) << "ConvertOcspStatus: " << found.status;
     *answer = found;

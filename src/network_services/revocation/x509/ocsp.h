@@ -21,6 +21,7 @@ struct OcspAnswer {
   CertificateStatus status = CertificateStatus::kUnknown;
   // Of a good certificate its next update, of a revoked one the time of that, else 0.
   datetime_t valid_till;
+  datetime_t this_update;
 };
 
 // Verifies an answer from anywhere and finds the certificate in it. eUntrustedOscpSignature when

@@ -169,6 +169,34 @@ TEST_P(RevocationChecker, HoldsToARevocationUntilTheResponderTakesItBack) {
   EXPECT_EQ(Asked(), "/o/o/o");
 }
 
+TEST_P(RevocationChecker, LetsNoEarlierAnswerUndoARevocation) {
+  const TestCertificate leaf = Issue({"/o"});
+  Reply("/o", OcspReply(MakeOcspAnswer(leaf, {.status = kSaysRevoked})));
+  ASSERT_EQ(Check(leaf), kRevoked);
+  const std::string earlier = MakeOcspAnswer(leaf, {.this_update = -2h});
+  EXPECT_EQ(Check(leaf, {.stapled = earlier}), kRevoked);
+  Reply("/o", OcspReply(earlier));
+  EXPECT_EQ(Check(leaf, {.time = 1h}), kRevoked);
+  EXPECT_EQ(Check(leaf, {.time = 1h + 1s}), kRevoked);
+}
+
+TEST_P(RevocationChecker, LetsNoEarlierCrlReplaceALaterOne) {
+  const TestCertificate good = Issue({}, {"/crl"}), revoked = Issue({}, {"/crl"});
+  Reply("/crl", CrlReply(MakeCrl(issuer_, {.revoked = {revoked}})));
+  ASSERT_EQ(Check(good), kGood);
+  Reply("/crl", CrlReply(MakeCrl(issuer_, {.this_update = -2h})));
+  EXPECT_EQ(Check(good, {.time = 13h}), kGood);
+  EXPECT_EQ(Check(revoked, {.time = 13h}), kRevoked);
+  EXPECT_EQ(Check(revoked, {.time = 14h}), kRevoked);
+  EXPECT_EQ(Asked(), "/crl/crl/crl");
+}
+
+TEST_P(RevocationChecker, TakesAStapleThatTheTopOfTheChainHasSigned) {
+  const TestCertificate leaf = root_.Issue({.ocsp_urls = {server_.Url("/o")}});
+  EXPECT_EQ(Check(leaf, {.stapled = MakeOcspAnswer(leaf)}), kGood);
+  EXPECT_EQ(Check(leaf, {.stapled = MakeOcspAnswer(leaf, {.status = kSaysRevoked})}), kRevoked);
+}
+
 TEST_P(RevocationChecker, StopsAtARevokedIntermediate) {
   const TestCertificate revoked = root_.IssueCa("Revoked", {.crl_urls = {server_.Url("/crl")}});
   const TestCertificate leaf = revoked.Issue({.ocsp_urls = {server_.Url("/o")}});

@@ -8,6 +8,7 @@
 
 #include <oxu/host/host.h>
 #include <oxu/network_services/http/http_errors.h>
+#include <oxu/network_services/proxy/proxy_settings_provider.h>
 
 #include "support/collecting_tracer.h"
 #include "support/revocation/check_outcome.h"
@@ -42,6 +43,9 @@ class PkiFixture : public testing::Test {
     host_.reset();
     host_.emplace(host::HostOptions{.data_folder = data_.path(), .tracer = tracer_});
     host_->Provide(ObjectPtr<IHttpsErrorSink>(errors_));
+    // Whatever the variables of the process say, no request leaves this machine.
+    host_->Withhold(IProxySettingsProvider::Id);
+    host_->Withhold(proxy_settings_provider::IProxySettingsProvider::Id);
   }
 
   // What the authority's server sends for a path; an empty text keeps it silent.
