@@ -33,6 +33,36 @@ TEST_P(EitherStack, GoesThroughAProxyWithItsCredentials) {
   EXPECT_EQ(Send(through(u"wrong"), server.HttpUrl("/file", "app.test"), direct).body, "content");
 }
 
+TEST_P(EitherStack, GoesThroughTheUsersProxyAndNeverAroundIt) {
+  host_.emplace(host::HostOptions{.tracer = tracer_});  // with the kit's proxy settings
+  Nginx server(NginxWith(root_.Issue()));
+  server.Serve("file", "content");
+  const Squid squid({.user = "alice", .password = "se@cret"});
+  const std::string proxy = "alice:se%40cret@127.0.0.1:" + std::to_string(squid.port());
+  ScopedVariables variables;
+  variables.Set("no_proxy", "other.test");
+  variables.Set("http_proxy", proxy);
+  variables.Set("https_proxy", "http://" + proxy);
+  for (const std::string& url : {server.HttpUrl("/file"), server.HttpsUrl("/file")}) {
+    EXPECT_EQ(Send(MakeClient(), url).body, "content") << url;
+  }
+
+  variables.Set("http_proxy", "socks5://" + proxy);
+  EXPECT_THAT(Send(MakeClient(), server.HttpUrl("/file")), EndsWith(eNotSupported));
+  variables.Set("no_proxy", "127.0.0.0/8");
+  EXPECT_EQ(Send(MakeClient(), server.HttpUrl("/file")).body, "content");
+  EXPECT_FALSE(tracer_->Contains("cret"));
+
+  server.Stop();  // a tunnel is logged when it ends
+  for (const char* method : {"GET", "CONNECT"}) {
+    EXPECT_TRUE(Eventually([&] {
+      return std::ranges::any_of(squid.Requests(), [&](const Squid::Request& request) {
+        return request.method == method && request.user == "alice" && request.status == 200;
+      });
+    })) << method;
+  }
+}
+
 TEST_P(EitherStack, TellsWhyAProxyOpensNoTunnel) {
   const std::pair<int, result_t> kRefusals[] = {
       {403, eProxyConnectForbidden}, {407, eProxyConnectNoAuth}, {502, eProxyConnectOther}};
