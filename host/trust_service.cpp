@@ -32,17 +32,31 @@ struct ErrorScope {
   ~ErrorScope() { ERR_pop_to_mark(); }
 };
 
-class Result : public Implements<zev::IZevVerificationResult> {
+class Result : public Implements<zev::IZevVerificationResult, zev::IZevTrustedIssuer> {
  public:
-  explicit Result(std::uint32_t flags) : flags_(flags) {}
+  explicit Result(std::uint32_t flags, X509* issuer = nullptr)
+      : flags_(flags), issuer_(issuer && X509_up_ref(issuer) ? issuer : nullptr) {}
 
   result_t GetVerificationResultFlags(std::uint32_t* flags) override {
     *flags = flags_;
     return sOk;
   }
 
+  result_t GetIssuer(bytes_t* issuer) override try {
+    issuer->clear();
+    if (!issuer_) return sOk;
+    const int size = i2d_X509(issuer_.get(), nullptr);
+    if (size <= 0) return eUnexpected;
+    issuer->resize(size);
+    std::uint8_t* end = issuer->data();
+    return i2d_X509(issuer_.get(), &end) == size ? sOk : eUnexpected;
+  } catch (const std::bad_alloc&) {
+    return eOutOfMemory;
+  }
+
  private:
   const std::uint32_t flags_;
+  const std::unique_ptr<X509, Deleter<X509_free>> issuer_;
 };
 
 // Null when one doesn't parse.
@@ -58,11 +72,15 @@ Certificates Parse(range_t<const byte_range_t*> encoded) {
   return certificates;
 }
 
-bool Contains(const STACK_OF(X509) * chain, const X509* certificate) {
+// `flags` are those of the chain's own certificates.
+ObjectPtr<Result> ResultFor(const X509* certificate, const STACK_OF(X509) * chain,
+                            std::uint32_t flags) {
   for (int index = 0; index < sk_X509_num(chain); ++index) {
-    if (X509_cmp(sk_X509_value(chain, index), certificate) == 0) return true;
+    if (X509_cmp(sk_X509_value(chain, index), certificate) != 0) continue;
+    return MakeObject<Result>(
+        flags, index + 1 < sk_X509_num(chain) ? sk_X509_value(chain, index + 1) : nullptr);
   }
-  return false;
+  return MakeObject<Result>(0);
 }
 
 class TrustService : public Implements<zev::IZevService, zev::IZevCertificateVerifier> {
@@ -99,8 +117,7 @@ class TrustService : public Implements<zev::IZevService, zev::IZevCertificateVer
 
     results->clear();
     for (int index = 0; index < sk_X509_num(certificates.get()); ++index) {
-      const bool used = Contains(chain, sk_X509_value(certificates.get(), index));
-      results->push_back(MakeObject<Result>(used ? flags : 0));
+      results->push_back(ResultFor(sk_X509_value(certificates.get(), index), chain, flags));
     }
     return sOk;
   } catch (const std::bad_alloc&) {

@@ -21,6 +21,14 @@ struct IZevVerificationResult : oxu::Interface<oxu::IObject::Id> {
   virtual oxu::result_t GetVerificationResultFlags(std::uint32_t* flags) = 0;
 };
 
+// A trusted result may have this too. Servers don't send their roots, and nobody can be asked about
+// a certificate without its issuer: where this is missing, the revocation of the topmost
+// certificate that a server sends is not checked.
+struct IZevTrustedIssuer : oxu::Interface<0x6A1F03D7> {
+  // In DER; none for a certificate that is trusted in its own right.
+  virtual oxu::result_t GetIssuer(oxu::bytes_t* issuer) = 0;
+};
+
 // Called during handshakes, on the clients' threads, by several at once.
 struct IZevCertificateVerifier : oxu::Interface<0x1CE2F771> {
   using Results = oxu::vector_t<oxu::ObjectPtr<IZevVerificationResult>>;

@@ -74,7 +74,7 @@ bool ChainVerifier::Verify(bool preverified, X509_STORE_CTX* store) noexcept {
     refused_ = true;
     handler_vouched_ = false;
     accepted_.clear();
-    accepted_der_.clear();
+    trusted_issuer_.clear();
   }
   return go_on;
 }
@@ -221,7 +221,9 @@ bool ChainVerifier::AskJudges(const Step& step, std::size_t* length) {
   bool accepted = false;
   if (policy_.trust_checker) {
     Trace(tracer_, kTraceInfo) << "Call zev checker " << results.size();
-    accepted = policy_.trust_checker->CheckCertificatesByZev(results, trust_flags_);
+    trusted_issuer_.clear();
+    accepted =
+        policy_.trust_checker->CheckCertificatesByZev(results, trust_flags_, &trusted_issuer_);
     Trace(tracer_, kTraceInfo) << "zev checker : '" << server_.host
                                << "': validation result: " << OkText(accepted);
   }
@@ -248,11 +250,9 @@ bool ChainVerifier::AskJudges(const Step& step, std::size_t* length) {
 // it to ask about the next one.
 void ChainVerifier::Accept(const Step& step, std::size_t length) {
   accepted_.clear();
-  accepted_der_.clear();
   for (auto depth = static_cast<int>(length); depth-- > 0;) {
     X509* const certificate = sk_X509_value(step.chain, depth);
     accepted_.push_back(oxu::openssl::Share(certificate));
-    accepted_der_.push_back(der_[depth]);
     Trace(tracer_, oxu::kTraceDetail)
         << " delaying certificate revocation check for " << TraceCertSubject{certificate};
   }

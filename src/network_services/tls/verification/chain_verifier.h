@@ -62,9 +62,11 @@ class ChainVerifier {
   const std::string& trust_flags() const { return trust_flags_; }
 
   // The accepted chain for the revocation check, from its trusted end down to the server's own
-  // certificate, and the same in DER. Empty when none was accepted, as in a resumed handshake.
+  // certificate. Empty when none was accepted, as in a resumed handshake.
   const std::vector<std::shared_ptr<X509>>& chain() const { return accepted_; }
-  const oxu::vector_t<oxu::bytes_t>& chain_der() const { return accepted_der_; }
+
+  // The issuer of the chain's first certificate in DER, when the trust service has named it.
+  const oxu::bytes_t& trusted_issuer() const { return trusted_issuer_; }
 
  private:
   struct Step;
@@ -98,7 +100,7 @@ class ChainVerifier {
   oxu::vector_t<CertificateErrorInfo> reports_;
   std::string trust_flags_;
   std::vector<std::shared_ptr<X509>> accepted_;
-  oxu::vector_t<oxu::bytes_t> accepted_der_;
+  oxu::bytes_t trusted_issuer_;
 };
 
 }  // namespace network_services

@@ -64,15 +64,16 @@ ZevCertificatesChecker::ZevCertificatesChecker(oxu::IServiceLocator* locator, ox
 }
 
 bool ZevCertificatesChecker::CheckCertificatesByZev(CertificateCheckResults& results,
-                                                    std::string& flags_text) const {
+                                                    std::string& flags_text,
+                                                    oxu::bytes_t* issuer) const {
   bool trusted = false;
   oxu::Guarded(tracer_, "CheckCertificatesByZev failure",
-               [&] { trusted = Judge(results, flags_text); });
+               [&] { trusted = Judge(results, flags_text, issuer); });
   return trusted;
 }
 
-bool ZevCertificatesChecker::Judge(CertificateCheckResults& results,
-                                   std::string& flags_text) const {
+bool ZevCertificatesChecker::Judge(CertificateCheckResults& results, std::string& flags_text,
+                                   oxu::bytes_t* issuer) const {
   Trace(tracer_, kTraceInfo) << "CheckCertificatesByZev. Openssl results: " << Entries{results};
   if (results.empty()) {
     Trace(tracer_, oxu::kTraceError) << "no server certificates provided";
@@ -83,11 +84,16 @@ bool ZevCertificatesChecker::Judge(CertificateCheckResults& results,
     return OpensslVerdict(results);
   }
 
-  const std::vector<std::uint32_t> flags = VerifyTlsCertificates(results, flags_text);
+  const Answers answers = VerifyTlsCertificates(results);
+  const std::vector<std::uint32_t> flags = ReadFlags(answers, flags_text);
   for (std::size_t index = flags.size(); index-- > 0;) {
     if (!(flags[index] & zev::kSigned) || !(flags[index] & zev::kTrusted)) continue;
     Trace(tracer_, kTraceInfo) << "Trusted result is found at " << index;
     if (!AcceptZevTrustedPrefix(results.first(index + 1))) return false;
+    oxu::ObjectPtr<zev::IZevTrustedIssuer> named;
+    if (issuer && oxu::Succeeded(oxu::QueryInterface(answers[index].get(), named))) {
+      oxu::ThrowIfFailed(named->GetIssuer(issuer));
+    }
     results = results.first(index + 1);
     results.back().flags = 0;
     results.back().errors.clear();
@@ -105,16 +111,20 @@ bool ZevCertificatesChecker::Judge(CertificateCheckResults& results,
   return OpensslVerdict(results);
 }
 
-std::vector<std::uint32_t> ZevCertificatesChecker::VerifyTlsCertificates(
-    CertificateCheckResults results, std::string& flags_text) const {
+auto ZevCertificatesChecker::VerifyTlsCertificates(CertificateCheckResults results) const
+    -> Answers {
   std::vector<oxu::byte_range_t> certificates(results.size());
   std::ranges::transform(results, certificates.begin(), &CertificateCheckResult::der);
-  zev::IZevCertificateVerifier::Results answers;
+  Answers answers;
   const oxu::result_t result = verifier_->VerifyTlsCertificates(certificates, purpose_, &answers);
   if (oxu::Failed(result) && result != zev::eVerifiedInPart) oxu::ThrowCheckResultFailed(result);
   if (answers.size() != certificates.size()) oxu::ThrowCheckFailed();
   Trace(tracer_, kTraceInfo) << "VerifyTlsCertificates result: " << oxu::ResultCodeWithText{result};
+  return answers;
+}
 
+std::vector<std::uint32_t> ZevCertificatesChecker::ReadFlags(const Answers& answers,
+                                                             std::string& flags_text) const {
   std::vector<std::uint32_t> flags(answers.size());
   flags_text.clear();
   for (std::size_t index = 0; index < flags.size(); ++index) {

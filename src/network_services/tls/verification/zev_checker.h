@@ -24,13 +24,17 @@ class ZevCertificatesChecker {
   bool HasVerifier() const { return static_cast<bool>(verifier_); }
 
   // When the service vouches, `results` ends with the certificate that it trusts, whose flags are
-  // cleared. `flags_text` receives the service's flags for each certificate. Raises nothing.
-  bool CheckCertificatesByZev(CertificateCheckResults& results, std::string& flags_text) const;
+  // cleared. `flags_text` receives the service's flags for each certificate, and `issuer`
+  // the issuer of the trusted one if the service names it. Raises nothing.
+  bool CheckCertificatesByZev(CertificateCheckResults& results, std::string& flags_text,
+                              oxu::bytes_t* issuer = nullptr) const;
 
  private:
-  bool Judge(CertificateCheckResults& results, std::string& flags_text) const;
-  std::vector<std::uint32_t> VerifyTlsCertificates(CertificateCheckResults results,
-                                                   std::string& flags_text) const;
+  using Answers = crypto::zev::IZevCertificateVerifier::Results;
+
+  bool Judge(CertificateCheckResults& results, std::string& flags_text, oxu::bytes_t* issuer) const;
+  Answers VerifyTlsCertificates(CertificateCheckResults results) const;
+  std::vector<std::uint32_t> ReadFlags(const Answers& answers, std::string& flags_text) const;
   bool OpensslVerdict(CertificateCheckResults results) const;
   bool AcceptZevTrustedPrefix(CertificateCheckResults prefix) const;
 
