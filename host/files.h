@@ -1,0 +1,49 @@
+// A host's files in the forms that the module's operations take. Failures raise exceptions that
+// name the file.
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+#include <oxu/host/host.h>
+#include <oxu/network_services/tls/tls_config.h>
+#include <oxu/runtime/io.h>
+
+namespace oxu::host {
+
+// Is written beside `path`, and takes its place only when it is kept.
+class NewFile {
+ public:
+  NewFile(const Host& host, const std::filesystem::path& path);
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+  ~NewFile();
+
+  IIO* io() const { return io_.get(); }
+
+  // Once, when all is written. Answers the size.
+  std::uintmax_t Keep();
+
+ private:
+  const std::filesystem::path path_;
+  const std::filesystem::path part_;
+  ObjectPtr<IIO> io_;
+};
+
+// The certificates of a PEM file, for HttpClientConfig::caCertificates.
+class CaFile {
+ public:
+  explicit CaFile(const std::filesystem::path& path);
+  CaFile(const CaFile&) = delete;
+  CaFile& operator=(const CaFile&) = delete;
+
+  range_t<const network_services::CertificateBlob*> certificates() const {
+    return {&blob_, &blob_ + 1};
+  }
+
+ private:
+  const std::vector<std::uint8_t> pem_;
+  const network_services::CertificateBlob blob_{pem_, network_services::kCertificatePem};
+};
+
+}  // namespace oxu::host
