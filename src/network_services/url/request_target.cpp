@@ -59,11 +59,12 @@ std::string RemoveDotSegments(std::string_view path) {
   return result;
 }
 
-// Servers put blanks and UTF-8 into locations, which no request line may have.
+// Servers put blanks and UTF-8 into locations, which no request line may have. Nor may ":["
+// stay: whoever makes a target of the URL again would cut it there.
 void AppendEscaped(string_t& url, std::string_view part) {
   for (const char ch : part) {
     const auto byte = static_cast<unsigned char>(ch);
-    if (byte == ' ' || byte >= 0x80) {
+    if (byte == ' ' || byte >= 0x80 || (ch == '[' && url.ends_with(':'))) {
       url.append("%").append(text::BytesToHex(&byte, 1));
     } else {
       url += ch;
@@ -100,7 +101,7 @@ RequestTarget::RequestTarget(string_view_t text) {
   if (const std::size_t open = text.find(":["); open != npos) {
     const std::size_t close = text.find(']', open);
     if (close == npos) ThrowCheckResultFailed(eInvalidArgument);
-    bracketed_name_ = text.substr(open + 2, close - open - 2);
+    bracketed_name_.emplace(text.substr(open + 2, close - open - 2));
     text = text.substr(0, open);
   }
   SetUrl(string_t(text));
@@ -138,6 +139,7 @@ void RequestTarget::ApplyLocation(string_view_t location) {
   Reference next(location);
   if (!next.scheme.empty() && next.authority.empty()) ThrowCheckResultFailed(eInvalidArgument);
 
+  if (next.authority.find(":[") != next.authority.npos) ThrowCheckResultFailed(eInvalidArgument);
   const bool same_server = next.authority.empty();
   std::string path(next.path);
   if (same_server && path.empty()) {
@@ -152,7 +154,7 @@ void RequestTarget::ApplyLocation(string_view_t location) {
   url += same_server ? base.authority : next.authority;
   AppendEscaped(url, RemoveDotSegments(path));
   AppendEscaped(url, next.query);
-  url += next.fragment;
+  AppendEscaped(url, next.fragment);
 
   SetUrl(std::move(url));
   if (!same_server) requested_host_.clear();

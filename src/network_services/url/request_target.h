@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include <oxu/runtime/text/basic_string.h>
 #include <oxu/runtime/text/string_view.h>
@@ -40,7 +41,7 @@ class RequestTarget {
   Scheme scheme() const { return scheme_; }
   bool is_https() const { return scheme_ == Scheme::kHttps; }
   std::uint16_t port() const { return port_; }
-  const string_t& bracketed_name() const { return bracketed_name_; }
+  const std::optional<string_t>& bracketed_name() const { return bracketed_name_; }
 
   // What is connected to: the host of url().
   const string_t& host() const { return host_; }
@@ -67,7 +68,7 @@ class RequestTarget {
   string_t authority_;
   string_t path_and_query_;
   string_t requested_host_;
-  string_t bracketed_name_;
+  std::optional<string_t> bracketed_name_;
 };
 
 // "http", "https", or empty.

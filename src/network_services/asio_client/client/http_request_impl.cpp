@@ -40,7 +40,7 @@ void CheckTarget(const RequestTarget& target) {
     return std::ranges::none_of(text, [](unsigned char ch) { return ch <= ' ' || ch == 0x7F; });
   };
   if (target.scheme() == RequestTarget::Scheme::kNone || target.host().empty() ||
-      !target.bracketed_name().empty() || !is_plain(target.GetAuthority()) ||
+      target.bracketed_name() || !is_plain(target.GetAuthority()) ||
       !is_plain(target.GetPathAndQuery())) {
     ThrowCheckResultFailed(eInvalidArgument);
   }

@@ -82,6 +82,7 @@ TEST_F(RequestTest, RefusesWhatCannotBeSentBeforeItConnects) {
       {Get("ftp://127.0.0.1/"), eInvalidArgument},
       {Get("127.0.0.1/a"), eInvalidArgument},
       {Get(server.Url("/a:[name]")), eInvalidArgument},
+      {Get(server.Url("/a?b:[]&c")), eInvalidArgument},
       {Get(server.Url("/a HTTP/1.1\r\nX: y")), eInvalidArgument},
       {changed([](auto& it) {
          it.headers.push_back({"A", "b\r\nC: d"});
