@@ -76,7 +76,7 @@ ClientServices::ClientServices(IServiceLocator* host, TracerRef client_tracer,
   tls_policy.revocation_policy = GetRevocationPolicy(*this);
   tls_policy.trust.settings = MakeTlsSettings(*this);
   if (settings.certificatesHandler || settings.sslContextCallback) {
-    tls_policy.policy_id = NewPolicyId();
+    tls_policy.policy_id = settings.callbacksId ? *settings.callbacksId : NewPolicyId();
   }
   Trace(tracer, kTraceInfo) << "HttpClient base "
                             << " " << settings;

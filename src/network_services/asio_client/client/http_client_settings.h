@@ -46,6 +46,10 @@ struct HttpClientSettings {
   oxu::ObjectPtr<proxy_settings_provider::IProxySettingsProvider> customProxySettingsProvider;
   std::uint32_t proxyAuthorizationFlags = http::kNotSet;  // ProxyAuthFlags
   CertificatesHandler certificatesHandler;
+  // A NewPolicyId() for clients whose callbacks judge servers alike, so that they may use each
+  // other's connections and TLS sessions. Without it a client that has such callbacks is on its
+  // own.
+  std::optional<std::uint64_t> callbacksId;
   std::function<void(http::ConnectionEvent, const http::ConnectionInfo&)> connectionObserver;
   // Sets each new TLS context up in place of the client, which then checks no certificate.
   std::function<void(ssl_ctx_st*)> sslContextCallback;

@@ -268,10 +268,14 @@ Step<> HttpRequestImpl::Connect(bool use_pool) {
     parameters.partition = tls_.GetIdentity();
     if (via_proxy) parameters.partition.append(" ").append(target_.GetAuthority());
   }
+  const bool to_endpoint = !via_proxy && target_.host() != target_.host_name();
+  if (to_endpoint && request_.m_endpoint->family() == IpFamily::kIpv6) {
+    parameters.scope_id = request_.m_endpoint->v6().scope_id;
+  }
   ConnectionContext context(tracer_, client_->io, std::move(parameters));
 
   dns_client::DnsResolveResult resolved;
-  if (!via_proxy && target_.host() != target_.host_name()) {
+  if (to_endpoint) {
     resolved.addresses.push_back(request_.m_endpoint->address());
   } else {
     const string_t host = via_proxy ? proxies_.GetHost() : target_.host();

@@ -72,10 +72,11 @@ Step<> RequestUpload::Write(IHttpTransport& transport, ProgressReporter& progres
     m_userInputBytesSent += count;
     const bool is_last = m_userInputBytesSent == length_;
     const std::span<const std::uint8_t> piece(buffer.get(), count);
-    co_await transport.WriteHttpRequestBody(piece, is_last);
+    const bool wants_more = co_await transport.WriteHttpRequestBody(piece, is_last);
     Trace(tracer_, kTraceInfo) << "Writed " << count << " bytes from user stream";
     Trace(tracer_, kTraceInfo) << "IsEof " << source_.is_eof() << " " << is_last;
     progress.AddSent(count);
+    if (!wants_more) break;
   }
 }
 

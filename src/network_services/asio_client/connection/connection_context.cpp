@@ -36,7 +36,7 @@ Step<std::shared_ptr<TcpSocket>> ConnectionContext::AsyncConnect(std::span<const
   std::exception_ptr failure;
   for (const ip_t& address : addresses) {
     try {
-      const ip_endpoint_t endpoint(address, parameters_.port);
+      const ip_endpoint_t endpoint = EndpointOf(address);
       auto connection = co_await Connect(endpoint, &address == &addresses.back(), token);
       Trace(tracer_, kTraceInfo) << "Successfully connected to " << address;
       co_return connection;
@@ -54,6 +54,11 @@ Step<std::shared_ptr<TcpSocket>> ConnectionContext::AsyncConnect(std::span<const
   ThrowCheckResultFailed(network_services::eCouldntConnect);
 }
 
+ip_endpoint_t ConnectionContext::EndpointOf(const ip_t& address) const {
+  if (address.family() != IpFamily::kIpv6) return {address, parameters_.port};
+  return ipv6_endpoint_t{address.v6(), parameters_.scope_id, parameters_.port};
+}
+
 std::shared_ptr<TcpSocket> ConnectionContext::FindIdleConnection(
     std::span<const ip_t> addresses) const {
   if (!parameters_.pool) return nullptr;
@@ -63,7 +68,7 @@ std::shared_ptr<TcpSocket> ConnectionContext::FindIdleConnection(
     key.type = ConnectionKey::kSsl;
   }
   for (const ip_t& address : addresses) {
-    key.endpoint = {address, parameters_.port};
+    key.endpoint = EndpointOf(address);
     if (auto connection = parameters_.pool->TryAcquire(key)) {
       Trace(tracer_, kTraceInfo) << "AsyncConnect: using connection from cache host '"
                                  << parameters_.host << "' endpoint " << key.endpoint;

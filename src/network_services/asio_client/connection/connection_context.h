@@ -18,7 +18,8 @@ class ConnectionContext {
     oxu::string_t scheme;  // of the request: with "https" an idle connection must have TLS
     oxu::string_t host;    // of the server, also when the addresses are a proxy's
     std::uint16_t port = 0;
-    oxu::string_t partition = {};       // see ConnectionKey
+    std::uint32_t scope_id = 0;    // of IPv6 addresses: the interface on which a link-local one is
+    oxu::string_t partition = {};  // see ConnectionKey
     TcpConnectionPool* pool = nullptr;  // null: the connection must be a new one
     // Milliseconds from the context's making. Each address but the last may take half of the rest.
     std::optional<std::uint64_t> timeout = {};
@@ -35,6 +36,7 @@ class ConnectionContext {
                                                      const oxu::CancellationToken& token);
 
  private:
+  oxu::ip_endpoint_t EndpointOf(const oxu::ip_t& address) const;
   std::shared_ptr<TcpSocket> FindIdleConnection(std::span<const oxu::ip_t> addresses) const;
   oxu::Step<std::shared_ptr<TcpSocket>> Connect(oxu::ip_endpoint_t endpoint, bool is_last,
                                                 const oxu::CancellationToken& token);

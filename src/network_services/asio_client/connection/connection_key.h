@@ -22,8 +22,10 @@ struct ConnectionKey {
 
   friend bool operator<(const ConnectionKey& a, const ConnectionKey& b) {
     const auto order = [](const ConnectionKey& key) {
+      const bool scoped = key.endpoint.family() == oxu::IpFamily::kIpv6;
       return std::tuple(std::string_view(key.host), key.type, key.endpoint.address(),
-                        key.endpoint.port(), std::string_view(key.partition));
+                        key.endpoint.port(), scoped ? key.endpoint.v6().scope_id : 0,
+                        std::string_view(key.partition));
     };
     return order(a) < order(b);
   }

@@ -91,9 +91,10 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     co_return parser_->status() == kStatusContinue;
   }
 
-  Step<> WriteHttpRequestBody(Bytes piece, bool) override {
+  Step<bool> WriteHttpRequestBody(Bytes piece, bool) override {
     const std::size_t written = co_await connection_->AsyncWrite(piece, token_);
     sent_ += written;
+    co_return true;
   }
 
   Step<> ReadReaponseHttpHeaders() override {
@@ -129,7 +130,8 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     Trace(tracer_, kTraceInfo) << "ignore response";
     Trace(tracer_, kTraceInfo) << "ReadAndIgnoreResponseBody remain size " << unread_.size();
     // The connection is good for nothing after such a body, so there is no point in waiting for it.
-    if (!IsResponseDone() && !parser_->EndsWithConnection()) co_await ReadBody(Body::kIgnored);
+    if (parser_->EndsWithConnection()) closed_ = true;
+    if (!IsResponseDone()) co_await ReadBody(Body::kIgnored);
   }
 
   Step<> StopTransport() override { co_return; }
@@ -263,7 +265,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   std::uint64_t sent_ = 0;  // of the body
   int interim_answers_ = 0;
   bool response_begun_ = false;
-  bool closed_ = false;
+  bool closed_ = false;  // a body that ends with the connection is over, or given up
 };
 
 }  // namespace

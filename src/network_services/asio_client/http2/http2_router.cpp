@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include <nghttp2/nghttp2.h>
-
 #include "network_services/asio_client/http2/http2_session.h"
 #include "network_services/asio_client/http2/nghttp_error.h"
 #include "network_services/http/result_codes.h"

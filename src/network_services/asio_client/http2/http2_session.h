@@ -10,7 +10,11 @@
 #include <string_view>
 #include <vector>
 
+// cpprest defines this word away, and nghttp2 asks clang about it.
+#pragma push_macro("dllimport")
+#undef dllimport
 #include <nghttp2/nghttp2.h>
+#pragma pop_macro("dllimport")
 
 #include "network_services/asio_client/http2/http2_router.h"
 

@@ -68,9 +68,10 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
 
   Step<bool> WaitForContinue() override { co_return true; }
 
-  Step<> WriteHttpRequestBody(Bytes piece, bool is_last) override {
+  Step<bool> WriteHttpRequestBody(Bytes piece, bool is_last) override {
     Trace(tracer_, kTraceInfo) << "WriteHttpRequestBody " << piece.size() << " isLast " << is_last;
-    return router_->WriteHttpRequestBody(stream(), piece, is_last);
+    co_await router_->WriteHttpRequestBody(stream(), piece, is_last);
+    co_return !stream_->closed;
   }
 
   Step<> ReadReaponseHttpHeaders() override { return router_->ReadReaponseHttpHeaders(stream()); }

@@ -26,7 +26,9 @@ struct IHttpTransport : oxu::Interface<0xFC23F2E1> {
   // the request's requestTimeout.
   virtual oxu::Step<> ReadResponseHttpBody() = 0;
   virtual oxu::Step<> WriteRequestHttpHeaders() = 0;
-  virtual oxu::Step<> WriteHttpRequestBody(std::span<const std::uint8_t> piece, bool is_last) = 0;
+  // False: the server has answered, and takes no more of the body.
+  virtual oxu::Step<bool> WriteHttpRequestBody(std::span<const std::uint8_t> piece,
+                                               bool is_last) = 0;
   // Ends the exchange wherever it stands. Nothing is written to the output afterwards.
   virtual oxu::Step<> StopTransport() = 0;
 

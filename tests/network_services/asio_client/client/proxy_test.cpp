@@ -241,6 +241,17 @@ TEST_F(ProxyTest, SendsTheBodyThroughAnNtlmProxyThatAsksNothing) {
   EXPECT_EQ(Fetch(Put(kUrls[0], "body")).body, "got body");
 }
 
+TEST_F(ProxyTest, PassesOnARefusalThatEndsWithItsConnection) {
+  ScriptedServer proxy([](Peer& peer) {
+    peer.ReadRequest();
+    peer.Send("HTTP/1.0 407 No\r\nProxy-Authenticate: Digest\r\n\r\nwho?");
+  });
+  provider_->proxies = {Proxy(proxy.port())};
+  const Outcome outcome = Fetch(kUrls[0]);
+  EXPECT_EQ(outcome.result, sOk);
+  EXPECT_EQ(outcome.status, 407);
+}
+
 TEST_F(ProxyTest, LimitsTheTimeForATunnel) {
   ScriptedServer proxy([](Peer& peer) { peer.WaitForClose(); });
   provider_->proxies = {Proxy(proxy.port())};

@@ -181,6 +181,52 @@ TEST_F(TlsTest, SharesNoConnectionThatWouldSkipACheck) {
   }
 }
 
+TEST_F(TlsTest, NamesEachServerOfARedirectUnlessTheCallerGaveAName) {
+  const ScriptedServer::Tls tls = Tls({.names = {"app.test", "localhost"}});
+  const Nginx server({.certificates = tls.certificates, .key = tls.key, .directives = R"(
+      location /moved { return 302 https://localhost:$server_port/; }
+      location / { return 200 '$ssl_server_name $host'; })"});
+  RequestSettings request = Get(server.HttpsUrl("/moved", "app.test"));
+  request.m_endpoint = ParseIpEndpointOrThrow("127.0.0.1");
+  EXPECT_EQ(Fetch(request).body, "localhost localhost");
+  request.customSni = "given.test";
+  EXPECT_EQ(Fetch(request).body, "given.test localhost");
+}
+
+TEST_F(TlsTest, ReachesAServerOverIpv6) {
+  const ScriptedServer server(Tls(), AnswerRequests([](const Seen& seen) {
+                                return HttpAnswer(200, seen.Header("Host").value_or(""));
+                              }));
+  Log<std::uint32_t> scopes;
+  settings_.connectionObserver = [&](http::ConnectionEvent event,
+                                     const http::ConnectionInfo& info) {
+    if (event == http::ConnectionEvent::kConnecting) scopes.Add(info.endpoint.v6().scope_id);
+  };
+  // The server listens on IPv4, which an IPv6 socket reaches under this address.
+  const ip_t mapped = ParseIpAddressOrThrow("::ffff:127.0.0.1");
+  RequestSettings request = Get(server.Url("/", "[::1]"));
+  for (const std::uint32_t scope : {0, 0, 1}) {
+    request.m_endpoint = ipv6_endpoint_t{mapped.v6(), scope, 0};
+    EXPECT_EQ(Fetch(request).body, "[::1]:" + std::to_string(server.port()));
+  }
+  EXPECT_THAT(scopes.Take(), ElementsAre(0, 1));
+}
+
+TEST_F(TlsTest, ReadsNoMoreOfABodyThatTheServerHasTurnedDown) {
+  const Nginx server(NginxWithTls("location / { client_max_body_size 1k; }"));
+  for (const std::uint32_t version : {http::kHttp11, http::kHttp2}) {
+    settings_.httpVersion = version;
+    client_.reset();
+    const auto body = MakeObject<MemoryIO>(std::string(11 << 20, 'b'));
+    const Outcome outcome = Fetch(Put(server.HttpsUrl("/file"), body));
+    EXPECT_EQ(outcome.result, sOk);
+    EXPECT_EQ(outcome.status, 413);
+    std::uint64_t position = 0;
+    body->GetPosition(&position);
+    EXPECT_LT(position, 1u << 20) << version;
+  }
+}
+
 TEST_F(TlsTest, SharesOneHttp2Session) {
   settings_.httpVersion = http::kHttp2;
   Nginx server(NginxWithTls("location /moved { return 301 /file; }"));
