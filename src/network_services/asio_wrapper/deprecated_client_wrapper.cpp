@@ -11,6 +11,7 @@
 #include "network_services/http/headers.h"
 #include "network_services/http/request_arguments.h"
 #include "network_services/http/request_trace.h"
+#include "network_services/tls/settings/policy_digest.h"
 #include "network_services/url/request_target.h"
 #include "oxu/runtime/file/file.h"
 #include "oxu/runtime/object/object.h"
@@ -136,7 +137,10 @@ class HttpClientWrapperPplOldDeprecated
     Trace(tracer_, kTraceInfo) << kTag << "-> SetCertificateHandler " << handler;
     // The one before is released outside the lock.
     std::optional<ObjectPtr<IHttpCertificateHandler>> other(std::in_place, handler);
-    return Change([&] { options_.certificateHandler.swap(other); });
+    return Change([&] {
+      options_.base.settings.callbacksId = NewPolicyId();
+      options_.certificateHandler.swap(other);
+    });
   }
 
   result_t SendRequest(const wstring_t& url, const HttpRequestParams& params, RequestType type,
@@ -145,8 +149,8 @@ class HttpClientWrapperPplOldDeprecated
     return Guarded(tracer_, nullptr, [&] {
       const auto callback = Object<SyncRequestCallback>::New(tracer_.get());
       ObjectPtr<IAsyncOperationController> operation;
-      ThrowIfFailed(SendRequestAsync(url, params, type, request_body, response_body, callback.get(),
-                                     operation.Ref()));
+      Start(url, params, type, request_body, response_body, callback.get(), operation.Ref(),
+            /*synchronous=*/true);
       ThrowIfFailed(operation->Wait());
       if (response && Succeeded(callback->result)) *response = std::move(callback->response);
       return callback->result;
@@ -158,25 +162,8 @@ class HttpClientWrapperPplOldDeprecated
                             IHttpClientRequestCallback* callback,
                             IAsyncOperationController** operation) override {
     return Guarded(tracer_, nullptr, [&] {
-      const Options options = CopyOptions();
-      const string_t narrow = text::ToUtf8(url);
-      RequestSettings request =
-          MakeRequestSettings(environment_, tracer_.get(),
-                              {narrow, ToRequestType(type), params.ConnectionTimeOut,
-                               params.RequestTimeOut, request_body, response_body},
-                              proxy_);
-      request.hideCertificateCheckErrors = true;
-      request.maxRedirectsCount = params.MaximumRedirectsCount;
-      request.keepAlive = options.keepAlive;
-      request.headers = params.HeaderFields;
-      AddAcceptEncoding(request, options.acceptEncoding);
-
-      const auto client = MakeClient(options, narrow, params.SslCerificatesFile);
-      const auto controller =
-          Object<AsyncHttpRequestControllerDeprecated>::New(tracer_.get(), request, callback);
-      controller->Start(environment_, pending_, std::move(request),
-                        std::bind_front(&network_casablanca::HttpClientBase::AddRequest, &client),
-                        ObjectPtr<IAsyncOperationController>(controller), operation);
+      Start(url, params, type, request_body, response_body, callback, operation,
+            /*synchronous=*/false);
     });
   }
 
@@ -203,6 +190,31 @@ class HttpClientWrapperPplOldDeprecated
     return options_;
   }
 
+  void Start(const wstring_t& url, const HttpRequestParams& params, RequestType type,
+             IIO* request_body, IIO* response_body, IHttpClientRequestCallback* callback,
+             IAsyncOperationController** operation, bool synchronous) {
+    const Options options = CopyOptions();
+    const string_t narrow = text::ToUtf8(url);
+    RequestSettings request =
+        MakeRequestSettings(environment_, tracer_.get(),
+                            {narrow, ToRequestType(type), params.ConnectionTimeOut,
+                             params.RequestTimeOut, request_body, response_body},
+                            proxy_);
+    request.hideCertificateCheckErrors = true;
+    request.maxRedirectsCount = params.MaximumRedirectsCount;
+    request.keepAlive = options.keepAlive;
+    request.headers = params.HeaderFields;
+    AddAcceptEncoding(request, options.acceptEncoding);
+
+    const auto client = MakeClient(options, narrow, params.SslCerificatesFile);
+    const auto controller =
+        Object<AsyncHttpRequestControllerDeprecated>::New(tracer_.get(), request, callback);
+    if (synchronous) controller->DeliverOnIoThread();
+    controller->Start(environment_, pending_, std::move(request),
+                      std::bind_front(&network_casablanca::HttpClientBase::AddRequest, &client),
+                      ObjectPtr<IAsyncOperationController>(controller), operation);
+  }
+
   // Also for a request that begins with http: a redirect may lead it to https, where the caller
   // means the same roots to hold.
   network_casablanca::HttpClientBase MakeClient(const Options& options, string_view_t url,
@@ -224,7 +236,9 @@ class HttpClientWrapperPplOldDeprecated
     if (settings.serverAuthenticationStrategy != kDontUseCaCertificates) {
       own.AddTestRoots(environment_.locator.get(), tracer_.get());
     }
-    if (!own.empty()) settings.serverAuthenticationStrategy = kUseCaCertificates;
+    // Also without roots, where only a handler lets a server pass: this interface has no way to ask
+    // that every server be accepted.
+    settings.serverAuthenticationStrategy = kUseCaCertificates;
     const auto certificates = (own.empty() ? options.base.caCertificates : own).GetBlobs();
     settings.caCertificates = certificates;
     if (options.certificateHandler) {

@@ -5,7 +5,8 @@
 
 namespace network_services::http_client {
 
-// The client sends no credentials, and of the configuration's objects it uses none. Its end cancels
+// The client trusts no server before it is given roots or a handler.
+// It sends no credentials, and of the configuration's objects it uses none. Its end cancels
 // its requests and waits until their callbacks have returned. Raises for a configuration that can't
 // be used.
 oxu::ObjectPtr<IHttpClient> CreateDeprecatedHttpClientWrapper(ClientEnvironment environment,

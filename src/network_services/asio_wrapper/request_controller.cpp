@@ -7,6 +7,7 @@
 #include "network_services/http/masked_trace.h"
 #include "network_services/http/result_codes.h"
 #include "network_services/socket/trace_prefix.h"
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 
@@ -76,7 +77,9 @@ Task<> RequestController::Finish(const ClientEnvironment& environment, Pending& 
 
   try {
     const auto deliver = [&] { DeliverRequestCompleted(result, response.get()); };
-    if (HasCallback()) {
+    if (!uses_pool_) {
+      deliver();
+    } else if (HasCallback()) {
       co_await RunOnThreadPool(tracer_, *environment.deliveryPool.get(), CurrentIoScheduler(),
                                deliver);
     } else {
@@ -102,6 +105,8 @@ void RequestController::DeliverRequestCompleted(result_t result, const Response*
                              << " status " << (response ? response->statusCode : 0) << " url '"
                              << MaskedUrl{url_} << " request_duration " << duration.count()
                              << " ms' {";
+  delivering_thread_ = std::this_thread::get_id();
+  const ScopeGuard delivered([this] { delivering_thread_ = std::thread::id(); });
   Report(result, response);
   Trace(tracer_, kTraceInfo) << "<-RequestCompleted }" << HttpsResultCodeWithText(result);
 }
@@ -119,6 +124,7 @@ void RequestController::CancelAndWaitAll(ITracer* tracer, Pending& pending) {
 
 result_t RequestController::WaitUntilDone() {
   Trace(tracer_, kTraceInfo) << "-> Wait()";
+  if (delivering_thread_ == std::this_thread::get_id()) return eInvalidState;
   const result_t result = done_.Wait();
   Trace(tracer_, kTraceInfo) << "Wait result " << ResultCodeWithText{result};
   return result == sOk ? sOk : eTimeout;

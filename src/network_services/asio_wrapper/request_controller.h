@@ -4,9 +4,11 @@
 // is called once, on a thread of the delivery pool, and released before any wait returns.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <thread>
 
 #include "network_services/asio_client/request/response_message.h"
 #include "network_services/asio_wrapper/client_environment.h"
@@ -45,6 +47,10 @@ class RequestController {
     }
   }
 
+  // Before Start, for a callback of our own that doesn't block. It then needs no thread of the
+  // pool, all of which may be waiting for such a request.
+  void DeliverOnIoThread() { uses_pool_ = false; }
+
   // For the client's destructor.
   static void CancelAndWaitAll(oxu::ITracer* tracer, Pending& pending);
 
@@ -56,7 +62,7 @@ class RequestController {
   ~RequestController() = default;
 
   // What the operations of both generations do.
-  oxu::result_t WaitUntilDone();
+  oxu::result_t WaitUntilDone();  // eInvalidState inside the request's own callback
   oxu::result_t WaitUntilDone(std::uint32_t milliseconds);
   oxu::result_t RequestCancel();
   oxu::result_t ReadProgress(HttpProgressInfo* progress) const;
@@ -87,6 +93,8 @@ class RequestController {
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
   const std::shared_ptr<RequestProgressHolder> progress_;
   const oxu::CancellationSource cancel_;
+  bool uses_pool_ = true;
+  std::atomic<std::thread::id> delivering_thread_;
   oxu::Event done_;
 };
 

@@ -1,6 +1,7 @@
 // What only the clients on the module's own stack do. What they have in common with those on
 // libcurl is tested for both in one table.
 #include <future>
+#include <latch>
 
 #include <gtest/gtest.h>
 
@@ -329,6 +330,7 @@ TEST_F(Wrapper, ADeprecatedClientTrustsWhatEachRequestIsGiven) {
   const auto wrong = with_file(stranger.WriteFiles(folder.path(), "wrong").chain);
 
   const auto client = NewDeprecatedClient();
+  EXPECT_EQ(Get(client, server.Url()), eInvalidPeerCertificate);
   EXPECT_EQ(Get(client, server.Url(), right), sOk);
   // Neither the connection that is idle now nor a redirect gets around the check.
   EXPECT_EQ(Get(client, server.Url(), wrong), eInvalidPeerCertificate);
@@ -340,9 +342,39 @@ TEST_F(Wrapper, ADeprecatedClientTrustsWhatEachRequestIsGiven) {
   certificates->SetCaCertificateInfo({&der, &der + 1});
   EXPECT_EQ(Get(client, server.Url(), wrong), sOk);
   certificates->SetCaCertificateInfo({});
-  QueryInterfaceOrThrow<IHttpClientCertificateHandler>(client.get())
-      ->SetCertificateHandler(MakeObject<Handler>().get());
+  const auto handlers = QueryInterfaceOrThrow<IHttpClientCertificateHandler>(client.get());
+  handlers->SetCertificateHandler(MakeObject<Handler>().get());
   EXPECT_EQ(Get(client, server.Url(), wrong), sOk);
+
+  // What a handler has let pass serves again, until another one takes its place.
+  const std::size_t connections = server.connections();
+  EXPECT_EQ(Get(client, server.Url(), wrong), sOk);
+  EXPECT_EQ(server.connections(), connections);
+  handlers->SetCertificateHandler(nullptr);
+  EXPECT_EQ(Get(client, server.Url(), wrong), eInvalidPeerCertificate);
+}
+
+TEST_F(Wrapper, CallbacksThatWaitDoNotWaitForThemselves) {
+  const ScriptedServer server(Hello());
+  const auto factory = NewFactory();
+  ObjectPtr<IHttpRequestSender4> client;
+  ObjectPtr<IHttpClient> deprecated;
+  ASSERT_EQ(factory->CreateHttpClientEx(config_, client.Ref()), sOk);
+  ASSERT_EQ(factory->CreateHttpClient(deprecated.Ref()), sOk);
+
+  std::latch ready(3);  // both threads of the pool, and this one
+  ObjectPtr<IHttpAsyncOperation2> operations[2];
+  for (auto& operation : operations) {
+    const auto callback = MakeObject<Callback<IHttpRequestCallbackC>>();
+    callback->then = [&] {
+      ready.arrive_and_wait();
+      EXPECT_EQ(operation->Wait(), eInvalidState);
+      EXPECT_EQ(Get(deprecated, server.Url()), sOk);
+    };
+    operation = Get(client, server.Url(), callback);
+  }
+  ready.count_down();
+  for (const auto& operation : operations) EXPECT_EQ(operation->Wait(), sOk);
 }
 
 }  // namespace
