@@ -88,7 +88,10 @@ struct TlsVerificationContext::Connection {
     });
   }
 
+  // The ticket of a resumed connection rests on the old check of the certificate. Kept, it would
+  // let a server that is visited often be trusted for ever, though expired or revoked.
   static int NewSessionCallback(SSL* ssl, SSL_SESSION* session) {
+    if (SSL_session_reused(ssl)) return 0;
     With(ssl, [&](Connection& self) {
       if (self.sessions) self.sessions->OnNewSslSession(session);
     });
@@ -214,6 +217,9 @@ std::optional<RevocationCheckInput> TlsVerificationContext::BeginRevocationCheck
                              .chain = {},
                              .stapled_response = {stapled.begin(), stapled.end()},
                              .time = trusted_time_.value_or(oxu::datetime::Current())};
+  // The checker asks about every certificate but the first.
+  oxu::bytes_t issuer = AskVerifier(oxu::bytes_t(), &ChainVerifier::trusted_issuer);
+  if (!issuer.empty()) input.chain.push_back(std::move(issuer));
   for (const auto& certificate : chain) input.chain.push_back(EncodeCertificate(certificate.get()));
   return input;
 }

@@ -427,6 +427,21 @@ TEST_F(VerificationTest, ResumesSessionsOnlyUnderThePolicyThatTheyPassed) {
   }
 }
 
+TEST_F(VerificationTest, ResumingDoesNotProlongTheTrustInAServer) {
+  const SslContextPtr server = MakeServer(ca_.Issue());
+  EXPECT_FALSE(Resumes(TrustingRoot(), server));
+  const auto stores = [&] {
+    return std::ranges::count_if(services_.tracer->lines(), [](const auto& line) {
+      return line.text.find("Session was stored") != std::string::npos;
+    });
+  };
+  const auto after_the_check = stores();
+  EXPECT_GT(after_the_check, 0);
+  EXPECT_TRUE(Resumes(TrustingRoot(), server));
+  EXPECT_TRUE(Resumes(TrustingRoot(), server));
+  EXPECT_EQ(stores(), after_the_check);
+}
+
 TEST_F(VerificationTest, StoresASessionOnlyAfterItsRevocationCheck) {
   const auto certificate = ca_.Issue();
   const SslContextPtr server = MakeServer(certificate);
@@ -455,8 +470,9 @@ TEST_F(VerificationTest, TheRevocationCheckGetsTheIssuerThatOnlyTheTrustServiceK
   EXPECT_EQ(client.tls->trust_flags(), "3,3");
   ASSERT_TRUE(client.tls->NeedsRevocationCheck());
   const auto check = client.tls->BeginRevocationCheck();
-  ASSERT_EQ(check->chain.size(), 2u);
-  EXPECT_EQ(oxu::byte_range_t(check->chain.front()), oxu::byte_range_t(ca_.Der()));
+  ASSERT_EQ(check->chain.size(), 3u);
+  EXPECT_EQ(oxu::byte_range_t(check->chain[0]), oxu::byte_range_t(root_.Der()));
+  EXPECT_EQ(oxu::byte_range_t(check->chain[1]), oxu::byte_range_t(ca_.Der()));
 }
 
 TEST_F(VerificationTest, AConnectionMayOutliveItsRequest) {
@@ -533,6 +549,8 @@ TEST_F(VerificationTest, AsksTheSystemsOwnStore) {
   EXPECT_TRUE(trusted(ca_.Issue(), "https://[::1]:8443/"));
   EXPECT_FALSE(trusted(ca_.Issue(), "https://other.test/"));
   EXPECT_FALSE(trusted(ca_.Issue({.extended_key_usage = "clientAuth"})));
+  EXPECT_FALSE(trusted(ca_.Issue({.digest = "SHA1"})));
+  EXPECT_FALSE(trusted(ca_.Issue({.rsa_bits = 1024})));
   EXPECT_FALSE(trusted(TestCertificate::Root("Other").Issue()));
   EXPECT_TRUE(services_.tracer->Contains("verified err 0x800b0109 - CERT_E_UNTRUSTEDROOT: "));
   EXPECT_FALSE(trusted(ca_.Issue(kExpired)));

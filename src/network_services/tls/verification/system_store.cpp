@@ -13,6 +13,10 @@ namespace openssl = oxu::openssl;
 using oxu::kTraceInfo;
 using oxu::Trace;
 
+// No RSA keys below 2048 bits and no signatures over SHA-1, as in a handshake. Outside one, OpenSSL
+// would take any.
+constexpr int kSecurityLevel = 2;
+
 constexpr std::pair<std::uint32_t, std::string_view> kErrorNames[] = {
     {kCertificateOk, "OK"},
     {kCertificateRevoked, "CRYPT_E_REVOKED: The certificate or signature has been revoked."},
@@ -109,6 +113,7 @@ ChainStatus CheckChainBySystemPolicy(oxu::TracerRef tracer, X509* server, STACK_
         << "CertGetCertificateChain failed. Last error - " << ERR_peek_last_error();
     return {};
   }
+  X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), kSecurityLevel);
   ChainStatus status{.checked = true};
   if (X509_verify_cert(context.get()) != 1) {
     status.error = StatusOf(X509_STORE_CTX_get_error(context.get()));
