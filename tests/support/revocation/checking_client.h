@@ -1,6 +1,8 @@
 // An HTTP client of either stack that trusts one root, and makes a new connection for each request.
 #pragma once
 
+#include <optional>
+
 #include <oxu/host/host.h>
 #include <oxu/network_services/http/http_client_factory.h>
 
@@ -10,12 +12,14 @@ namespace network_services::http_client {
 
 class CheckingClient {
  public:
+  // Without a root it trusts what the host's trust service does.
   CheckingClient(const oxu::host::Host& host, oxu::FactoryClass factory,
-                 const oxu::TestCertificate& root, bool check_revocation = true) {
-    const std::vector<std::uint8_t> der = root.Der();
+                 const std::optional<oxu::TestCertificate>& root, bool check_revocation = true) {
+    const std::vector<std::uint8_t> der = root ? root->Der() : std::vector<std::uint8_t>();
     const CertificateBlob roots[] = {{der, kCertificateDer}};
     HttpClientConfig config;
-    config.caCertificates = {roots, roots + 1};
+    if (root) config.caCertificates = {roots, roots + 1};
+    config.serverAuthenticationStrategy = root ? kUseCaCertificates : kUseZevTrust;
     config.connectionIdleTimeout = 0u;
     config.dnsUsage = kDnsSystemResolver;
     config.tlsConfig.checkCertificateRevocation = check_revocation;

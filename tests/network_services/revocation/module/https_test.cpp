@@ -1,4 +1,6 @@
 // HTTPS requests of both stacks to servers that are revoked, or not.
+#include <oxu/host/trust_service.h>
+
 #include "pki.h"
 #include "support/revocation/checking_client.h"
 
@@ -14,7 +16,7 @@ class RevokedServer : public PkiFixture, public testing::WithParamInterface<bool
     return {
         *host_,
         GetParam() ? CLSID_HttpClientFactoryPplImpl : CLSID_AdvancedHttpClientFactoryForUpdaterOld,
-        root_, check_revocation};
+        own_root_, check_revocation};
   }
 
   result_t Get(const TestCertificate& leaf, const std::string& staple = {}) const {
@@ -32,6 +34,14 @@ class RevokedServer : public PkiFixture, public testing::WithParamInterface<bool
     }
     return outcome;
   }
+
+  // The clients then don't know the root, and no server sends it.
+  void LeaveTrustToTheHost() {
+    own_root_.reset();
+    host_->Provide(host::MakeTrustService(root_.WriteFiles(data_.path(), "root").chain));
+  }
+
+  std::optional<TestCertificate> own_root_ = root_;
 };
 
 INSTANTIATE_TEST_SUITE_P(, RevokedServer, testing::Bool(),
@@ -64,6 +74,18 @@ TEST_P(RevokedServer, IsRefusedByItsStaple) {
             eOcspStapplingResponseHasExpired);
   EXPECT_EQ(Get(leaf), eInvalidPeerCertificate);
   EXPECT_EQ(Asked(), "");
+}
+
+TEST_P(RevokedServer, IsRefusedRightBelowARootOfTheTrustService) {
+  LeaveTrustToTheHost();
+  const CertificateOptions options{.crl_urls = {server_.Url("/crl")}};
+  const TestCertificate revoked = root_.Issue(options);
+  const TestCertificate revoked_ca = root_.IssueCa("Revoked", options);
+  Reply("/crl", CrlReply(MakeCrl(root_, {.revoked = {revoked, revoked_ca}})));
+  EXPECT_EQ(Get(root_.Issue(options)), 200);
+  EXPECT_EQ(Get(root_.IssueCa("Good", options).Issue()), 200);
+  EXPECT_EQ(Get(revoked), eInvalidPeerCertificate);
+  EXPECT_EQ(Get(revoked_ca.Issue()), eInvalidPeerCertificate);
 }
 
 TEST_P(RevokedServer, IsRefusedWhenNobodyAnswers) { EXPECT_LT(Get(Issue({"/lost"})), 0); }
