@@ -66,9 +66,6 @@
 namespace oxu {
 namespace {
 
-// A class whose component this build doesn't have.
-result_t Absent(IServiceLocator*, clsid_t, IObjectFactory**) { return eNotImplemented; }
-
 constexpr FactoryStep kFactorySteps[] = {
     {FactoryStep::kEveryId, SerializationDispatcher},
     {FactoryStep::kEveryId, SystemDispatcher},

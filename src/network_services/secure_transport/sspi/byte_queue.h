@@ -25,7 +25,9 @@ class ByteQueue {
     return bytes_.end() - count;
   }
 
-  void Append(byte_range_t more) { std::ranges::copy(more, Grow(more.size())); }
+  void Append(byte_range_t more) {
+    if (!more.empty()) std::ranges::copy(more, Grow(more.size()));
+  }
 
   void Drop(std::size_t count) { taken_ += count; }
 
