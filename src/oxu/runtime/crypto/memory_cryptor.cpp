@@ -57,6 +57,11 @@ Text ToText(const secure_bytes_t& bytes) {
   return text;
 }
 
+// In a time that tells nothing of where they differ.
+bool SameBytes(byte_range_t a, byte_range_t b) {
+  return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
 [[noreturn]] void ThrowStorageFailure(string_view_t message, result_t result, std::int32_t line) {
   exception error(message, OsError{platform::kGeneralFailure}, {kSource, line});
   error.SetResult(result);
@@ -119,11 +124,8 @@ secure_wstring_t MemoryCryptor::DecryptWideString(byte_range_t block) {
 }
 
 bool MemoryCryptor::Equals(byte_range_t block, byte_range_t other) {
-  if (block.begin() == other.begin() && block.end() == other.end()) return true;
-  const secure_bytes_t plain = DecryptBytes(block);
-  const secure_bytes_t other_plain = DecryptBytes(other);
-  return plain.size() == other_plain.size() &&
-         CRYPTO_memcmp(plain.data(), other_plain.data(), plain.size()) == 0;
+  if (SameBytes(block, other)) return true;
+  return SameBytes(DecryptBytes(block), DecryptBytes(other));
 }
 
 result_t MemoryCryptor::EncryptInto(byte_range_t plain, bytes_t* block) {
