@@ -149,6 +149,7 @@ TEST_F(Message, BearsWithDamage) {
       {Multipart({embedded + inner + "\nunclosed", "\nb"}), {inner + "\nunclosed", "b"}},
       {Multipart({embedded + Multipart({"\nsame"}) + "\nend", "\nb"}),
        {Multipart({"\nsame"}) + "\nend", "b"}},
+      {Multipart({"Content-Type: multipart/x; boundary=i\r\r--i\rA: 1\r\ra\r--i--"}), {"a"}},
       {inner + embedded + "A: 1\n\ncut of", {"A: 1\n\ncut of"}},
       {"Content-Type: multipart/x\n\n--u\n\na\n--u\n\nb\n--u--\n", {"a", "b\n--u--\n"}},
       {"Content-Type: multipart/x\n\nboundary=u\nTo: me\n\n--u\n\na\n--u--\n", {"a"}},
@@ -192,6 +193,41 @@ TEST_F(Message, KeepsWhatDecodingLost) {
   EXPECT_EQ(Flushed(),
             Multipart({lossy[0], lossy[1],
                        "\nbegin 644 a\n#1&]G\r\n`\r\nend\nbegin 644 second\n#0V%T\n`\nend"}));
+}
+
+TEST_F(Message, WritesOddPartsBackAsTheyCame) {
+  const std::string_view cases[] = {
+      "Content-Type: multipart/x; boundary=wrong\n\n--i\n\nall of it is preamble\n--i--",
+      "Content-Type: multipart/x; boundary=i\n\n--i--\nonly an epilogue",
+      "Content-Type: multipart/x; boundary=i\n\n--i\n\na\n--it goes on\n\nb\n--i--and on\n",
+      "Content-Type: multipart/x\n\nboundary=i\n\n--i\n\nclosed once\n--i--",
+      "\nbegin 644 empty\n`\nend",
+      "Content-Type: message/rfc822\n\nSubject: only a header",
+      "Content-Type: message/rfc822\n\nContent-Type: multipart/x; boundary=i\n\n--i\n\na\n--i--",
+  };
+  for (const std::string_view kept : cases) {
+    Open(Multipart({"\ngoes", kept, "\nlast"}));
+    EXPECT_FALSE(oxu::QueryInterfaceOrThrow<IMimeObject>(root.get())->IsModified());
+    Delete(parts.at(0));
+    EXPECT_EQ(Flushed(), Multipart({kept, "\nlast"}));
+  }
+}
+
+TEST_F(Message, KeepsAPartThatEndsInItsHeader) {
+  Open(
+      "Content-Type: multipart/mixed; boundary=b\n\n--b\n\na\n--b\nContent-Type: image/png\nA: cu");
+  Set(parts.at(1), kPropertyContentId, u"1");
+  EXPECT_EQ(Flushed(), Multipart({"\na", "Content-Type: image/png\nA: cu\nContent-ID: 1\n\n"}));
+}
+
+TEST_F(Message, DoesNotRepeatAnOverlongLineBreak) {
+  const std::string overlong = std::string(1000, '\r') + "\n";
+  Open("Content-Type: multipart/mixed; boundary=b" + overlong + overlong +
+       "--b\n\na\n--b\nContent-Type: text/x; a=1; b=2" + overlong + "\nb\n--b--");
+  Set(parts.at(0), kPropertyContentId, u"1");
+  Set(parts.at(1), kPropertyCharset, u"x");
+  EXPECT_LT(Flushed().size(), 2 * overlong.size());
+  EXPECT_THAT(TextsOf(services.Build(source)), ElementsAre("a", "b"));
 }
 
 TEST_F(Message, HasPartsBeyondWhatStaysOnTheHeap) {

@@ -7,7 +7,8 @@
 //
 // A part is its decoded content (IRandomAccessIO) with properties (IIOProperties, properties.h).
 // Flush on the root's IRandomAccessIO writes a changed message back into its source; when that
-// fails, the source is as it was. A tree is used by one thread at a time.
+// fails, the source is as it was. A part keeps its transfer encoding: what is written into one that
+// has none must hold no delimiter line of the mail. A tree is used by one thread at a time.
 #pragma once
 
 #include <cstdint>

@@ -14,6 +14,7 @@ constexpr std::string_view kBinhexAlphabet =
 constexpr std::string_view kIntroduction = "(This file must be converted with Binhex 4.0)\n:";
 constexpr std::string_view kSignature = kIntroduction.substr(0, 28);
 constexpr std::size_t kLongestIntroduction = 64 << 10;
+constexpr std::size_t kMostExpanded = 32 << 10;  // at a time: runs are 95 times their text
 constexpr char kRunMarker = '\x90';
 // Name length, version, type, creator, flags, the sizes of both forks, checksum.
 constexpr std::size_t kHeaderSizeWithoutName = 1 + 1 + 4 + 4 + 2 + 4 + 4 + 2;
@@ -117,7 +118,10 @@ void BinhexDecoder::write(std::string_view bytes) {
   if (mode_ == Mode::kPassThrough) {
     out_ += bytes;
   } else {
-    for (const char c : bytes) unpack(c);
+    for (const char c : bytes) {
+      unpack(c);
+      if (out_.size() >= kMostExpanded) drain();
+    }
   }
   drain();
 }

@@ -22,6 +22,12 @@ constexpr int hexValue(unsigned char c) {
   return letter >= 0 && letter < 6 ? letter + 10 : -1;
 }
 
+// What lines end in that are written after the example of `lineBreak`. That may have any number of
+// CRs before its LF, which is not to be repeated for each part and parameter.
+constexpr std::string_view lineBreakStyle(std::string_view lineBreak) {
+  return lineBreak.size() <= 3 ? lineBreak : "\r\n";
+}
+
 // The `take` functions remove what they find from the front of `text`.
 
 template <class Test>

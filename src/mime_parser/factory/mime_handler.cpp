@@ -1,5 +1,6 @@
 #include "mime_parser/factory/mime_handler.h"
 
+#include "mime_parser/codecs/characters.h"
 #include "mime_parser/headers/header_access.h"
 #include "mime_parser/objects/message_mime_part.h"
 #include "mime_parser/streams/spilling_io.h"
@@ -33,7 +34,7 @@ void MimeHandler::handleHeaderEnd(const HeaderEndEvent& event) {
   if (top) {
     const std::string_view line = event.terminator.text;
     if (const std::size_t at = line.find_first_of("\r\n"); at != line.npos) {
-      lineBreak_ = line.substr(at);
+      lineBreak_ = lineBreakStyle(line.substr(at));
     }
     if (kind == ContentKind::Message) return openLeaf(Mode::kMessage, headers, headers);
     root_ = message_ = oxu::Object<MimeMessage>::New(context_, source_, headers);
@@ -63,9 +64,11 @@ void MimeHandler::handleBoundary(const BoundaryEvent& event) {
     builder_->write(event.line);
     return;
   }
+  if (verbatim() && event.precedingLineBreak.text.empty()) builder_->shareLastLineBreak();
   if (builder_) finishLeaf();  // an embedded message, or a part that has only a header
   closeMultiparts();
-  innermost().part->NoteBoundary(event.boundary.boundary);
+  const Boundary& found = event.boundary;
+  innermost().part->NoteDelimiter(found.boundary, found.closing, found.suffix);
 }
 
 void MimeHandler::handleBodyEnd() {
@@ -80,6 +83,7 @@ void MimeHandler::handleLeaveLevels(std::uint32_t, std::uint32_t to) {
 void MimeHandler::handleMessageEnd() {
   if (verbatim()) finishLeaf();
   if (!bodyDone_) oxu::ThrowCheckFailed();
+  if (builder_) finishLeaf();  // the input has ended in its header
 }
 
 void MimeHandler::uuBegin(std::string_view, std::string_view) {

@@ -25,10 +25,16 @@ Entity MimePartBuilder::finish() {
   decoder_->finish();
   IoWriter end(*store_);
   entity_.content = {store_, storeOffset_, end.position() - storeOffset_};
-  if (entity_.encodingInfo.lossy) {
+  // An empty content is never encoded, but an empty file has a name.
+  if (entity_.encodingInfo.lossy || (entity_.content.size == 0 && received_ != 0)) {
     // A copy, since the source changes with every rebuild.
     entity_.original = Slice{store_, end.position(), received_};
     Slice{source_, sourceOffset_, received_}.copyTo(end);
+  } else if (sharesLineBreak_ && received_ >= entity_.lineBreak.size()) {
+    const std::uint64_t own = received_ - entity_.lineBreak.size();
+    if (entity_.content.between(own, received_).toString() == entity_.lineBreak) {
+      entity_.original = entity_.content.between(0, own);
+    }
   }
   return std::move(entity_);
 }

@@ -24,6 +24,10 @@ class MimePartBuilder {
   // The body turns out to be uuencoded. Too late once any of it was received.
   void switchToUuencode();
 
+  // The line break at the end of what was received is also the one before the next delimiter.
+  // REQUIRES: nothing is decoded.
+  void shareLastLineBreak() { sharesLineBreak_ = true; }
+
   Entity finish();
 
  private:
@@ -36,6 +40,7 @@ class MimePartBuilder {
   std::optional<CodingStream> decoder_;
   std::uint64_t sourceOffset_ = 0;
   std::uint64_t received_ = 0;
+  bool sharesLineBreak_ = false;
 };
 
 }  // namespace mime

@@ -87,8 +87,10 @@ std::string EncodeHeaderText(std::string_view text) {
   return encoded;
 }
 
-void AppendHeaders(const HeaderList& headers, IRandomAccessIO& io) {
-  AppendToIo(headers.toString(), io);
+void AppendHeaders(const HeaderList& headers, IRandomAccessIO& io, std::string_view blankLine) {
+  std::string text = headers.toString();
+  if (text.ends_with('\r') && blankLine.ends_with('\n')) text += '\n';
+  AppendToIo(text, io);
 }
 
 }  // namespace mime

@@ -34,6 +34,7 @@ void SetHeaderParameterValue(std::string_view field, std::string_view param,
 void AddHeaderLine(oxu::wstring_view_t line, HeaderList& headers);
 
 std::string EncodeHeaderText(std::string_view text);
-void AppendHeaders(const HeaderList& headers, IRandomAccessIO& io);
+// `blankLine` is what will follow. A last line that ends in a lone CR is kept from swallowing it.
+void AppendHeaders(const HeaderList& headers, IRandomAccessIO& io, std::string_view blankLine = {});
 
 }  // namespace mime

@@ -158,7 +158,7 @@ std::string_view HeaderField::lineBreak() const {
 
 std::string HeaderField::toString() const {
   if (!modified_) return rawData_;
-  const std::string_view end = lineBreak();
+  const std::string_view end = lineBreakStyle(lineBreak());
   std::string text = name_.empty() ? "" : name_ + ": " + value();
   for (const HeaderParam& param : params()) {
     text.append(";").append(end).append(" ").append(param.toString());

@@ -78,8 +78,14 @@ std::string_view HeaderList::solePendingLine() const {
 
 std::string HeaderList::toString() const {
   std::string text;
-  for (const auto& field : fields_) text += field->toString();
-  return text + pending_;
+  const auto append = [&](std::string_view field) {
+    // The end of the input may have cut off the line break of the one before.
+    if (!text.empty() && !isBreak(text.back())) text += lineBreak_;
+    text += field;
+  };
+  for (const auto& field : fields_) append(field->toString());
+  if (!pending_.empty()) append(pending_);
+  return text;
 }
 
 ContentKind HeaderList::getContentKind() {

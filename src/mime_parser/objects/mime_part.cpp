@@ -35,7 +35,7 @@ MimePart::MimePart(TreeContext context, Entity entity)
 result_t MimePart::Write(IRandomAccessIO* io) {
   if (deleted_) return oxu::sOk;
   return oxu::Guarded(context_.tracer, nullptr, [&] {
-    AppendHeaders(entity_.headers, *io);
+    AppendHeaders(entity_.headers, *io, entity_.lineBreak);
     AppendToIo(entity_.lineBreak, *io);
     writeBody(*io);
   });

@@ -19,8 +19,8 @@ struct Entity {
   TransferEncoding encoding;
   EncodingInfo encodingInfo;
   Slice content;
-  // The body before decoding, when that lost something. It is written while the content is
-  // unchanged.
+  // The body as it came, when encoding the content would not give that back. It is written while
+  // the content is unchanged.
   std::optional<Slice> original;
 };
 

@@ -1,6 +1,7 @@
 #include "mime_parser/objects/multipart_mime_part.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "mime_parser/codecs/characters.h"
 #include "mime_parser/headers/header_access.h"
@@ -21,8 +22,11 @@ MultipartMimePart::MultipartMimePart(ObjectPtr<oxu::ITracer> tracer, HeaderList 
     : tracer_(std::move(tracer)),
       headers_(std::move(headers)),
       lineBreak_(std::move(lineBreak)),
-      boundary_(std::move(boundary)),
-      declared_(!boundary_.empty()) {}
+      boundary_(std::move(boundary)) {}
+
+void MultipartMimePart::AddChild(ObjectPtr<IMimeObject> child) {
+  children_.push_back({std::move(child), std::exchange(suffix_, {})});
+}
 
 void MultipartMimePart::AppendPreamble(std::string_view text) {
   appendWithinLimit(preamble_, text);
@@ -32,25 +36,34 @@ void MultipartMimePart::AppendEpilogue(std::string_view text) {
   appendWithinLimit(epilogue_, text);
 }
 
-void MultipartMimePart::NoteBoundary(std::string_view boundary) {
-  if (boundary_.empty()) boundary_ = trimEnd(boundary, isBreak);
+void MultipartMimePart::NoteDelimiter(std::string_view boundary, bool closing,
+                                      std::string_view suffix) {
+  // A learned one is the rest of its line. It holds even over one that a repair has brought in.
+  if (children_.empty() && (boundary_.empty() || isBreak(boundary.back()))) {
+    boundary_ = trimEnd(boundary, isBreak);
+    learned_ = true;
+  }
+  closed_ |= closing;
+  suffix_ = boundary == boundary_ ? trimEnd(suffix, isSpace) : "";
 }
 
 // The line break before a delimiter belongs to that; the first one is the header's blank line.
 result_t MultipartMimePart::Write(IRandomAccessIO* io) {
   if (IsDeleted()) return oxu::sOk;
   return oxu::Guarded(tracer_, nullptr, [&] {
-    AppendHeaders(headers_, *io);
+    AppendHeaders(headers_, *io, lineBreak_);
     if (!preamble_.empty()) AppendToIo(lineBreak_ + preamble_, *io);
     const std::string delimiter = lineBreak_ + "--" + boundary_;
-    for (const ObjectPtr<IMimeObject>& child : children_) {
-      if (child->IsDeleted()) continue;
-      AppendToIo(delimiter + lineBreak_, *io);
+    bool afterDeleted = false;
+    for (const auto& [child, suffix] : children_) {
+      const bool ownDelimiter = std::exchange(afterDeleted, child->IsDeleted());
+      if (afterDeleted) continue;
+      AppendToIo(delimiter + (ownDelimiter ? "" : suffix) + lineBreak_, *io);
       if (const result_t result = child->Write(io); oxu::Failed(result)) return result;
     }
-    // The closing delimiter of an undeclared boundary was read as the end of the last part.
-    if (!declared_) return oxu::sOk;
-    AppendToIo(delimiter + "--", *io);
+    // The closing delimiter of a learned boundary was read as the end of the last part.
+    if (learned_ || (children_.empty() && !closed_)) return oxu::sOk;
+    AppendToIo(delimiter + "--" + (closed_ ? suffix_ : ""), *io);
     if (!epilogue_.empty() || !headers_.isEmpty()) AppendToIo(lineBreak_ + epilogue_, *io);
     return oxu::sOk;
   });
@@ -58,23 +71,25 @@ result_t MultipartMimePart::Write(IRandomAccessIO* io) {
 
 oxu::string_t MultipartMimePart::GetHeaders() {
   oxu::string_t text(headers_.toString());
-  for (const ObjectPtr<IMimeObject>& child : children_) text += child->GetHeaders();
+  for (const Child& child : children_) text += child.object->GetHeaders();
   return text;
 }
 
 bool MultipartMimePart::IsModified() {
   return IsDeleted() || std::any_of(children_.begin(), children_.end(),
-                                    [](const auto& child) { return child->IsModified(); });
+                                    [](const Child& child) { return child.object->IsModified(); });
 }
 
 bool MultipartMimePart::IsDeleted() {
+  // Under a wrong boundary all of its parts are preamble, which must not get lost.
+  if (children_.empty()) return deleted_ || (preamble_.empty() && epilogue_.empty());
   return deleted_ || std::all_of(children_.begin(), children_.end(),
-                                 [](const auto& child) { return child->IsDeleted(); });
+                                 [](const Child& child) { return child.object->IsDeleted(); });
 }
 
 result_t MultipartMimePart::CollectParts(MimeObjects* out) {
   return oxu::Guarded(tracer_, nullptr, [&] {
-    for (const ObjectPtr<IMimeObject>& child : children_) CollectLeaves(child, *out);
+    for (const Child& child : children_) CollectLeaves(child.object, *out);
   });
 }
 

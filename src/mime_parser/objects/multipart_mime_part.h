@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include <oxu/runtime/implements.h>
 
@@ -20,13 +21,14 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
                     std::string boundary);
 
   // While it is built. Too long a text raises CheckFailedException.
-  void AddChild(ObjectPtr<IMimeObject> child) { children_.push_back(std::move(child)); }
+  void AddChild(ObjectPtr<IMimeObject> child);
   void AppendPreamble(std::string_view text);
   void AppendEpilogue(std::string_view text);
-  // For each of its delimiters. Without a declared boundary, the first one gives it.
-  void NoteBoundary(std::string_view boundary);
+  // For each of its delimiters, as the parser has read it.
+  void NoteDelimiter(std::string_view boundary, bool closing, std::string_view suffix);
 
-  // IMimeObject. With no child left, it counts as deleted.
+  // IMimeObject. With no child left it counts as deleted, and so does one that holds nothing at
+  // all.
   result_t Write(IRandomAccessIO* io) override;
   void Delete() override { deleted_ = true; }
   oxu::string_t GetHeaders() override;
@@ -37,12 +39,21 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
   result_t CollectParts(MimeObjects* out) override;
 
  private:
+  struct Child {
+    ObjectPtr<IMimeObject> object;
+    // Text behind the boundary. To readers that want the exact boundary its line is no delimiter,
+    // and the child is the end of the one before.
+    std::string suffix;
+  };
+
   const ObjectPtr<oxu::ITracer> tracer_;
   const HeaderList headers_;
   const std::string lineBreak_;
   std::string boundary_;
-  const bool declared_;
-  MimeObjects children_;
+  bool learned_ = false;  // the boundary, from the first delimiter
+  bool closed_ = false;
+  std::string suffix_;  // of the last delimiter, until a child takes it
+  std::vector<Child> children_;
   std::string preamble_;
   std::string epilogue_;
   bool deleted_ = false;

@@ -113,7 +113,8 @@ void Parser::readHeaderLine(const Chunk& line, bool continued) {
 }
 
 void Parser::raiseHeaderEnd(const Chunk& terminator) {
-  if (!headerLineBreak_.empty()) headers_.setLineBreak(std::exchange(headerLineBreak_, {}));
+  if (!headerLineBreak_.empty()) headers_.setLineBreak(lineBreakStyle(headerLineBreak_));
+  headerLineBreak_.clear();
   raise(&ParserHandler::handleHeaderEnd, HeaderEndEvent{headers_, terminator});
 }
 
