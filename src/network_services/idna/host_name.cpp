@@ -14,6 +14,7 @@ using text::Utf16CharConverter;
 namespace {
 
 constexpr std::u16string_view kAcePrefix = u"xn--";
+constexpr std::u16string_view kFullStops = u".\u3002\uFF0E\uFF61";
 constexpr std::size_t kLongestLabel = 256;
 constexpr std::size_t kLongestDecodedLabel = 1024;
 
@@ -46,13 +47,16 @@ bool AppendUnicodeLabel(std::u16string_view label, std::u16string* out) {
   if (PunycodeDecode(ascii, kLongestDecodedLabel, &code_points) != PunycodeStatus::kSuccess) {
     return false;
   }
+  const std::size_t start = out->size();
   for (const char32_t code_point : code_points) {
     char16_t units[2];
     const std::size_t count = Utf16CharConverter::Encode(code_point, units);
     if (count == 0) return false;
     out->append(units, count);
   }
-  return true;
+  // No label is encoded to these, which would pass for another host: "xn--bank-" for "bank".
+  const std::u16string_view decoded = std::u16string_view(*out).substr(start);
+  return !IsAscii(decoded) && decoded.find_first_of(kFullStops) == decoded.npos;
 }
 
 result_t ConvertLabels(std::u16string_view host, std::u16string_view separators,
@@ -74,7 +78,7 @@ result_t ConvertLabels(std::u16string_view host, std::u16string_view separators,
 }  // namespace
 
 result_t HostToAscii(std::u16string_view host, std::u16string* out) {
-  return ConvertLabels(host, u".\u3002\uFF0E\uFF61", AppendAsciiLabel, out);
+  return ConvertLabels(host, kFullStops, AppendAsciiLabel, out);
 }
 
 result_t HostToUnicode(std::u16string_view host, std::u16string* out) {

@@ -14,6 +14,8 @@ constexpr std::size_t kEscapeSize = 3;
 
 bool IsPathOrQuery(Piece type) { return type == Piece::kPath || type == Piece::kQuery; }
 
+bool IsQuote(char16_t unit) { return unit == '"' || unit == '<' || unit == '>'; }
+
 // How many bytes a UTF-8 sequence claims; one for what begins none.
 std::size_t SequenceLength(int lead) {
   return lead < 0xC0 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : lead < 0xF8 ? 4 : 1;
@@ -68,15 +70,21 @@ std::size_t PieceCopier::AppendEscapeSequence(std::u16string_view text, std::u16
   if (unit && (*unit >= 0x80 || MayDecode(*unit))) {
     out.push_back(*unit);
   } else {
-    for (const char16_t kept : escapes) out.push_back(verbatim_ ? kept : ToLower(kept));
+    // A broken sequence takes in whatever follows, which must not smuggle a quote through.
+    for (const char16_t kept : escapes) {
+      if (IsQuote(kept)) {
+        AppendUnit(kept, out);
+      } else {
+        out.push_back(verbatim_ ? kept : ToLower(kept));
+      }
+    }
   }
   return escapes.size();
 }
 
 void PieceCopier::AppendUnit(char16_t unit, std::u16string& out) const {
   if (plus_as_space_ && unit == '+') unit = ' ';
-  if ((escape_space_ && unit == ' ') ||
-      (escape_quotes_ && (unit == '"' || unit == '<' || unit == '>'))) {
+  if ((escape_space_ && unit == ' ') || (escape_quotes_ && IsQuote(unit))) {
     AppendEscape(static_cast<unsigned char>(unit),
                  verbatim_ ? LetterCase::kUpper : LetterCase::kLower, out);
   } else {

@@ -51,8 +51,10 @@ TEST(HostNameTest, ConvertsLabelByLabel) {
   EXPECT_EQ(ascii(u"A..b"), u"A..b");
   EXPECT_EQ(ascii(u"💩.test"), u"xn--ls8h.test");
   EXPECT_EQ(unicode(u"xn--ls8h.XN--BCHER-KVA.xn--"), u"💩.BüCHER.xn--");
-  for (const char16_t* bad : {u"", u"xn--x", u"xn--\u012F-", u"xn--99999a"})
+  for (const char16_t* bad :
+       {u"", u"xn--x", u"xn--\u012F-", u"xn--99999a", u"xn--bank-.test", u"xn--ab-r13a"}) {
     EXPECT_EQ(unicode(bad), u"?");
+  }
   EXPECT_EQ(HostToAscii(std::u16string(256, u'a'), &out), sOk);
   EXPECT_EQ(HostToAscii(std::u16string(257, u'a'), &out), eOutOfSpace);
   EXPECT_EQ(HostToAscii(std::u16string(256, u'ü'), &out), eUnspecified);

@@ -101,6 +101,7 @@ TEST_F(UrlNormalizerTest, TechnicalForm) {
           {"h/%41%2F%3D%7E%0A%zz%", "h/A%2f%3d~%0a%zz%"},
           {"h/%c3%a9%C3%28%F0%9F%98%80%80%E2%82", "h/%C3%A9%c3%28%f0%9f%98%80%80%e2%82"},
           {"h/<x>%3C\"", "h/%3cx%3e%3c%22"},
+          {"h/%E2\"><X", "h/%e2%22%3e%3cx"},
           {"news:Comp.<Lang>", "news:Comp.%3CLang%3E"},
           {"mailto:A+B@C?s=<x y>", "mailto:A+B@C?s=<x y>"},
           {"a b", "Unexpected"},
