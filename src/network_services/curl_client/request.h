@@ -53,6 +53,10 @@ struct Request {
   // The name that the server's certificate must bear.
   const std::string& ServerName() const { return host_for_cert.empty() ? url.host : host_for_cert; }
   std::uint32_t ConnectTimeout() const;
+  // Negotiate logs the connection on, and libcurl would lend that to the next request of anybody.
+  bool MayKeepConnection() const {
+    return settings.keep_alive && credentials.type != kProxyAuthNegotiate;
+  }
   HttpRequestInfo Info(HttpRequestParams of_request) const;
   void TraceDescription() const;
 

@@ -92,6 +92,15 @@ std::string Bracketed(std::string_view host) {
   return ipv6 ? "[" + std::string(host) + "]" : std::string(host);
 }
 
+std::string WithoutUserInfo(std::string url) {
+  const std::size_t scheme_end = url.find("://");
+  if (scheme_end == url.npos) return url;
+  const std::size_t authority = scheme_end + 3;
+  const std::size_t at = url.rfind('@', url.find_first_of("/?#", authority));
+  if (at != url.npos && at >= authority) url.erase(authority, at + 1 - authority);
+  return url;
+}
+
 std::string TakeUnixSocketPath(std::string& url) {
   const std::size_t scheme_end = url.find("://");
   if (scheme_end == url.npos) return {};

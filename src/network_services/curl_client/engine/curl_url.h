@@ -30,6 +30,9 @@ struct CurlUrl {
 // An IPv6 address gets the brackets that it needs before a port.
 std::string Bracketed(std::string_view host);
 
+// Without the name and password before its host.
+std::string WithoutUserInfo(std::string url);
+
 // Cuts the ":[path]" that names a UNIX socket out of the URL's authority, and answers the path.
 std::string TakeUnixSocketPath(std::string& url);
 

@@ -81,23 +81,25 @@ void AsyncHttpRequestProcessor::SetMaxConnections(std::uint32_t limit) {
 }
 
 void AsyncHttpRequestProcessor::AddTask(Task task) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (stop_) ThrowCheckFailed();
   tasks_.push_back(std::move(task));
   Trace(tracer(), kTraceInfo) << kTag << this << " AddTask " << tasks_.size() - 1
                               << (disable_wakeup_ ? " without wakeup" : " and wakeup");
-  if (tasks_.size() == 1) Wake();  // else the thread is on its way already
+  Wake(std::move(lock));
 }
 
 void AsyncHttpRequestProcessor::Stop() {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   stop_ = true;
-  Wake();
+  Wake(std::move(lock));
 }
 
-void AsyncHttpRequestProcessor::Wake() {
+// A thread that is at work looks for tasks before it waits again, and costs no system call.
+void AsyncHttpRequestProcessor::Wake(std::unique_lock<std::mutex> lock) {
+  if (std::exchange(polling_, false) && !disable_wakeup_) curl_multi_wakeup(multi_.get());
+  lock.unlock();
   work_.notify_one();
-  if (multi_ && !disable_wakeup_) curl_multi_wakeup(multi_.get());
 }
 
 result_t AsyncHttpRequestProcessor::Run(void*) {
@@ -152,6 +154,7 @@ bool AsyncHttpRequestProcessor::ProcessTasks() {
   {
     const std::lock_guard lock(mutex_);
     batch.swap(tasks_);
+    polling_ = false;
   }
   bool succeeded = true;
   for (std::size_t index = 0; index < batch.size(); ++index) {
@@ -173,6 +176,11 @@ void AsyncHttpRequestProcessor::Perform() {
 }
 
 void AsyncHttpRequestProcessor::Poll() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (stop_ || !tasks_.empty()) return;
+    polling_ = true;
+  }
   const int timeout = disable_wakeup_ ? 100 : 1000;
   const CURLMcode code = curl_multi_poll(multi_.get(), nullptr, 0, timeout, nullptr);
   if (code == CURLM_OK) return;

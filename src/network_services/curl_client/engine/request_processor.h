@@ -60,7 +60,7 @@ class AsyncHttpRequestProcessor : public oxu::ObjectBase, public oxu::Implements
   using Task = std::function<void()>;
 
   void AddTask(Task task);
-  void Wake();
+  void Wake(std::unique_lock<std::mutex> lock);
 
   void Loop();
   bool WaitForWork();
@@ -80,6 +80,7 @@ class AsyncHttpRequestProcessor : public oxu::ObjectBase, public oxu::Implements
   std::mutex mutex_;  // for these, and for the end of the multi handle
   std::condition_variable work_;
   std::vector<Task> tasks_;
+  bool polling_ = false;  // and not yet woken
   std::atomic<bool> stop_ = false;
   CurlMulti multi_;
 

@@ -324,7 +324,7 @@ CURLcode TlsHook::Resume() {
 }
 
 CURLcode TlsHook::Unpause() {
-  handles_.Set(CURLOPT_FORBID_REUSE, !request_.settings.keep_alive);
+  handles_.Set(CURLOPT_FORBID_REUSE, !request_.MayKeepConnection());
   const CURLcode code = curl_easy_pause(handles_.easy(), CURLPAUSE_CONT);
   if (code != CURLE_OK) log_(kTraceInfo) << " resume failed " << int{code};
   return code;

@@ -263,6 +263,10 @@ void Transfer::CollectOutcome(int code) {
   response.DataContentType = handles_.GetText(CURLINFO_CONTENT_TYPE);
   if (proxy_.host.empty()) response.ServerAddress = address;
   outcome_.redirect_url = handles_.GetText(CURLINFO_REDIRECT_URL);
+  // libcurl completes a relative location with the name and password that it was given.
+  if (!request_.credentials.userName.empty() || UsesIdentity(request_.credentials)) {
+    outcome_.redirect_url = WithoutUserInfo(std::move(outcome_.redirect_url));
+  }
   log_(kTraceInfo) << " curl returned Ok: " << response.StatusCode;
 }
 

@@ -96,7 +96,7 @@ void SetProxyOptions(CurlRequestHandles& handles, const RequestLog& log,
 
 void SetKeepAlive(CurlRequestHandles& handles, const Request& request) {
   handles.Set(CURLOPT_TCP_KEEPALIVE, true);
-  if (!request.settings.keep_alive) {
+  if (!request.MayKeepConnection()) {
     request.log(kTraceInfo) << " setopt CURLOPT_FORBID_REUSE ";
     handles.Set(CURLOPT_FORBID_REUSE, true);
   } else if (const std::uint32_t seconds = request.settings.keep_alive_ms / 1000; seconds > 0) {
