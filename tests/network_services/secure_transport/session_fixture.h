@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -81,9 +82,10 @@ inline std::string Pattern(std::size_t size) {
   return text;
 }
 
+// Both ways at once, so that each session has a reader and a writer.
 inline void ExpectTraffic(const Session& client, const Session& server) {
   const std::string text = Pattern(1 << 20);
-  EXPECT_TRUE(Open(server, Sealed(client, text)).text == text);
+  const std::jthread up([&] { EXPECT_TRUE(Open(server, Sealed(client, text)).text == text); });
   EXPECT_TRUE(Open(client, Sealed(server, text)).text == text);
 }
 

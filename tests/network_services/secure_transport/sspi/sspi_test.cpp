@@ -8,8 +8,8 @@
 
 #include <oxu/network_services/secure_transport/user_logon.h>
 
+#include "../session_fixture.h"
 #include "platform/process/identity.h"
-#include "session_fixture.h"
 #include "support/kerberos/kerberos_realm.h"
 
 namespace oxu::remoting {
@@ -75,6 +75,11 @@ class SspiSession : public SessionTest {
     damaged.back() ^= 1;
     EXPECT_EQ(Open(client, damaged).end, eUnspecified);
 
+    for (const std::uint32_t size : {0, 15, 16}) {
+      const std::string head = Words({0xBDF5A393, 0x5E6A4659, size + 16, 0, 1, size, 2});
+      EXPECT_EQ(Open(client, head + std::string(size, '\1')).end, eUnspecified);
+    }
+
     EXPECT_EQ(client->Shutdown(), sOk);
     EXPECT_EQ(Encrypt(client, "more"), eInvalidState);
   }
@@ -127,6 +132,16 @@ TEST_F(SspiSession, KerberosMessagesAreATokenAndDataOfThePlainSize) {
   EXPECT_EQ(gss_unwrap_iov(&minor, context, nullptr, nullptr, pieces, 2), 0u);
   EXPECT_EQ(wire.substr(96), "hello");
   gss_delete_sec_context(&minor, &context, nullptr);
+}
+
+TEST_F(SspiSession, AnEmptyMessageIsSkipped) {
+  const KerberosRealm realm;
+  const Session client = ClientAs(sspi_package::Kerberos, u"alice");
+  const Session server = ServerOf(sspi_package::Kerberos);
+  ASSERT_EQ(Handshake(client, server), kEstablished);
+  Put(server, Sealed(client, ""));
+  EXPECT_EQ(Open(server, Sealed(client, "next")).text, "next");
+  EXPECT_TRUE(Traced("decrypted message has no data - skip"));
 }
 
 TEST_F(SspiSession, NtlmAndNegotiateWorkWithoutARealm) {
@@ -223,6 +238,7 @@ TEST_F(SspiSession, BrokenFramesAreRefused) {
       {Words({kHandshake, kNtlm, 8, 0, ~0u}), eExceptionWithoutResult, "greater than remaining"},
       {Words({kHandshake, kNtlm, 16, 0, 1, 1, 2}), eExceptionWithoutResult,
        "greater than remaining"},
+      {Words({kHandshake, kNtlm, 8, 0, 0}), eUnspecified, "sspi token process error"},
       {Words({kHandshake, kNtlm, 20, 0, 1, 4, 2, 7}), eUnspecified, "sspi token process error"}};
   for (const auto& [frame, result, line] : cases) {
     services_.tracer->Clear();

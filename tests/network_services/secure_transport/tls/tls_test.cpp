@@ -9,7 +9,7 @@
 #include <openssl/evp.h>
 #include <openssl/x509.h>
 
-#include "session_fixture.h"
+#include "../session_fixture.h"
 #include "support/ca/test_ca.h"
 #include "support/servers/server_process.h"
 
