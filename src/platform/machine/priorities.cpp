@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "platform/errors/native_error.h"
+#include "platform/threads/lasting_priorities.h"
 #include "platform/threads/thread.h"
 
 namespace oxu::platform {
@@ -93,6 +94,7 @@ Error ThreadPriorities::SetCpu(int priority) const {
 Error ThreadPriorities::LowerCpu() const {
   int nice;
   if (const Error error = GetCpu(&nice)) return error;
+  if (nice != kLowestNice && IsCallingThread()) OwnLastingPriorities().nice_value = nice;
   return WhileAlive([&] {
     if (nice == kLowestNice || MayReturnTo(id_, nice)) {
       return setpriority(PRIO_PROCESS, id_, kLowestNice);
@@ -110,7 +112,12 @@ Error ThreadPriorities::SetIo(int priority) const {
   return WhileAlive([&] { return WriteIo(id_, priority); });
 }
 
-Error ThreadPriorities::LowerIo() const { return SetIo(kIoPriorities[0]); }
+Error ThreadPriorities::LowerIo() const {
+  int io;
+  if (const Error error = GetIo(&io)) return error;
+  if (io != kIoPriorities[0] && IsCallingThread()) OwnLastingPriorities().io = io;
+  return SetIo(kIoPriorities[0]);
+}
 
 Error GetProcessIoPriority(std::uint32_t* priority) {
   int value;

@@ -13,9 +13,12 @@
 #include "platform/errors/native_error.h"
 #include "platform/process/identity.h"
 #include "platform/threads/event.h"
+#include "platform/threads/lasting_priorities.h"
 
 namespace oxu::platform {
 namespace {
+
+constexpr int kOneThread = 1;  // whose I/O priority is meant
 
 thread_local std::uint32_t current_id = 0;
 
@@ -44,6 +47,16 @@ class SignalsBlocked {
   sigset_t former_;
 };
 
+void RiseFromTheLowest(const LastingPriorities& lasting) {
+  constexpr int kLowestNiceValue = 19;
+  if (lasting.nice_value && CurrentThreadNiceValue() == kLowestNiceValue) {
+    (void)SetThreadNiceValue(CurrentThreadId(), *lasting.nice_value);
+  }
+  if (lasting.io && CurrentThreadIoPriority() == 0u) {
+    syscall(SYS_ioprio_set, kOneThread, 0, *lasting.io);
+  }
+}
+
 }  // namespace
 
 // Shared by the holder and the running thread.
@@ -51,12 +64,14 @@ struct Thread::State {
   pthread_t handle{};
   std::atomic<std::uint32_t> id{0};  // 0 until the thread runs
   std::unique_ptr<Task> task;
+  const LastingPriorities of_creator = OwnLastingPriorities();
   Event ended{Event::kManualReset};
 };
 
 void* Thread::Main(void* start) {
   const std::unique_ptr<std::shared_ptr<State>> owned(static_cast<std::shared_ptr<State>*>(start));
   State& state = **owned;
+  RiseFromTheLowest(state.of_creator);
   state.id = CurrentThreadId();
   state.id.notify_all();
   state.task->Run();
@@ -141,13 +156,16 @@ std::string CurrentThreadName() {
   return name;
 }
 
+LastingPriorities& OwnLastingPriorities() {
+  thread_local constinit LastingPriorities priorities;
+  return priorities;
+}
+
 int CurrentThreadNiceValue() {
   // Linux keeps a nice value for each thread; -1 may be one, so there is no telling a failure,
   // which can't occur for the calling thread.
   return getpriority(PRIO_PROCESS, CurrentThreadId());
 }
-
-constexpr int kOneThread = 1;  // whose I/O priority is meant
 
 std::optional<std::uint32_t> CurrentThreadIoPriority() {
   const long priority = syscall(SYS_ioprio_get, kOneThread, 0);

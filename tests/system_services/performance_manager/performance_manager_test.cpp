@@ -57,6 +57,16 @@ TEST_F(PerformanceManagerTest, RestrictsWhileEnabledMoreOftenThanDisabled) {
   EXPECT_TRUE(services_.tracer->Contains("Unexpected thread priorities are met on Leave()"));
 }
 
+TEST_F(PerformanceManagerTest, AThreadThatIsStartedInAScenarioIsNotInIt) {
+  manager_->EnableRestrictions();
+  const auto outer = Enter(), inner = Enter();
+  platform::Thread worker;
+  ASSERT_FALSE(worker.Start([&] { EXPECT_EQ(Current(), before_); }));
+  worker.Join();
+  EXPECT_EQ(Current(), low_);
+  manager_->DisableRestrictions();
+}
+
 TEST_F(PerformanceManagerTest, AFreezeDefersTheSweep) {
   manager_->EnableRestrictions();
   const auto scope = Enter();
