@@ -176,7 +176,10 @@ result_t SharedFileAccessor::RepairAfterDeadWriter() {
   if (Failed(result = GetLastWriteTime(path_, &original_time))) return result;
   if (Failed(result = GetLastWriteTime(backup_path_, &backup_time))) return result;
 
-  if (backup->IsValid() && (!original->IsValid() || backup_time > original_time)) {
+  // A clock that was set back, or a copy of the folder, must not undo a write that has succeeded.
+  const bool rewritten =
+      original->IsValid() && backup->IsValid() && original->version() == backup->version() + 1;
+  if (backup->IsValid() && !rewritten && (!original->IsValid() || backup_time > original_time)) {
     SharedFileTrace(tracer(), kTraceDebug)
         << "backModifyTime (" << backup_time << ") > originalModifyTime (" << original_time
         << ")- removing original file " << path_;

@@ -10,7 +10,8 @@ namespace oxu::platform {
 
 // Gives a file that the caller has just made the permissions and the access control list of
 // another, and its owner and group as far as the caller may. Where the group has to be another,
-// that one gets no more than everybody.
+// that one gets no more than everybody. An owner or a group that can't be kept stays in the list,
+// where the file system has one.
 Error CopyAccessRights(const File& from, File& to);
 
 // Whether the calling thread could open the file for writing; it isn't opened.

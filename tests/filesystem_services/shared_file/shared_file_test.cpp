@@ -1,11 +1,17 @@
 #include <oxu/filesystem_services/shared_file.h>
 
+#include <grp.h>
+#include <sys/xattr.h>
+
+#include <fstream>
 #include <functional>
+#include <semaphore>
 #include <thread>
 
 #include "filesystem_services/shared_file/accessor_factory.h"
 #include "filesystem_services/shared_file/shared_file_path.h"
 #include "oxu/runtime/file/file.h"
+#include "support/child_process.h"
 #include "support/killed_writer.h"
 #include "support/pool_fixture.h"
 #include "support/small_disk.h"
@@ -113,6 +119,40 @@ TEST_F(SharedFileTest, CountsVersionsAndKeepsTheLastAsBackup) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder_.path()), {}), 2);
 }
 
+TEST_F(SharedFileTest, KeepsEverybodysRightsWhoeverWrites) {
+  using namespace std::string_literals;
+  constexpr char kName[] = "system.posix_acl_access";
+  // The owner and user 77 may write, all others nothing.
+  const std::string list =
+      "\2\0\0\0\1\0\6\0\377\377\377\377\2\0\6\0\115\0\0\0\4\0\0\0\377\377\377\377"
+      "\20\0\6\0\377\377\377\377\40\0\0\0\377\377\377\377"s;
+  ASSERT_EQ(Write(*file_, "one", 0), sOk);
+  if (setxattr(Path("p").c_str(), kName, list.data(), list.size(), 0) != 0) {
+    GTEST_SKIP() << "Takes a file system with access lists";
+  }
+  ASSERT_EQ(Write(*file_, "two", 1), sOk);
+  for (const char* name : {"p", "p.bak"}) {
+    std::string kept(list.size(), '\0');
+    getxattr(Path(name).c_str(), kName, kept.data(), kept.size());
+    EXPECT_EQ(kept, list) << name;
+  }
+
+  if (chown(Path("p").c_str(), 76, 76) != 0) GTEST_SKIP() << "Takes root";
+  fs::permissions(folder_.path(), fs::perms::all);
+  const auto write_as = [&](uid_t user, std::uint32_t version) {
+    return ChildProcess([&](auto report) {
+             if (setgroups(0, nullptr) != 0 || setgid(user) != 0 || setuid(user) != 0)
+               report(eUnexpected);
+             report(Write(*file_, "more", version));
+           })
+        .result();
+  };
+  EXPECT_EQ(write_as(77, 2), sOk);
+  EXPECT_EQ(write_as(78, 3), eAccessDenied);
+  EXPECT_EQ(write_as(76, 3), sOk);
+  EXPECT_EQ(write_as(77, 4), sOk);
+}
+
 TEST_F(SharedFileTest, ReadersPassALivingWriterAndWritersDont) {
   folder_.Write("p", Stored(2, "new"));
   folder_.Write("p.bak", Stored(1, "old"));
@@ -143,7 +183,8 @@ TEST_F(SharedFileTest, RepairsByWhatTheFilesHold) {
       {"damaged!!", "bad", false, false, {ePathNotFound}, false},
       {"", none, false, false, {ePathNotFound}, false},
       {two, one, true, false, {sOk, "two", 2}, false},
-      {two, one, true, true, {sOk, "one", 1}, false},
+      {two, one, true, true, {sOk, "two", 2}, false},
+      {Stored(1, "o"), one, true, true, {sOk, "one", 1}, false},
       {"", one, true, false, {sOk, "one", 1}, false},
       {two, "", true, true, {sOk, "two", 2}, false},
       {two, none, true, false, {sOk, "two", 2}, false},
@@ -260,6 +301,32 @@ TEST_F(SharedFileTest, TellsOfEndedWritesInAnyNumberOfFolders) {
   EndWrite("0/p");
   others->Await(2);
   EXPECT_EQ(own->calls, 1);
+}
+
+TEST_F(SharedFileTest, TellsEverybodyWhenNoticesWereLost) {
+  int room = 0;
+  std::ifstream("/proc/sys/fs/inotify/max_queued_events") >> room;
+  if (room == 0 || room > 100'000) GTEST_SKIP() << "Takes a queue of notices that can be filled";
+  std::binary_semaphore called(0), flooded(0);
+  const auto slow = MakeObject<Subscriber>(), other = MakeObject<Subscriber>();
+  slow->action = [&](ISharedFileAccessor* accessor) {
+    called.release();
+    flooded.acquire();
+    return accessor->Unsubscribe(slow.get());
+  };
+  ASSERT_EQ(file_->Subscribe(slow.get()), sOk);
+  ASSERT_EQ(Open("q")->Subscribe(other.get()), sOk);
+  EndWrite("p");
+  called.acquire();
+  folder_.Write("noise", "");
+  for (int i = 0; i <= room; ++i) {
+    const fs::path name = Path(i % 2 ? "odd" : "even");  // equal notices in a row count as one
+    fs::create_hard_link(Path("noise"), name);
+    fs::remove(name);
+  }
+  EndWrite("q");
+  flooded.release();
+  other->Await(1);
 }
 
 TEST_F(SharedFileTest, HearsOfAFolderAgainThatWasMadeAnew) {
