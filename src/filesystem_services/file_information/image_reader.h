@@ -7,6 +7,7 @@
 #include <span>
 
 #include <oxu/runtime/io.h>
+#include <oxu/runtime/value/little_endian.h>
 
 namespace oxu {
 
@@ -29,10 +30,10 @@ result_t AnswerImageErrors(Operation operation) {
 
 // Little-endian numbers at offsets that the caller knows to be inside.
 inline std::uint16_t U16(std::span<const std::uint8_t> bytes, std::size_t offset) {
-  return static_cast<std::uint16_t>(bytes[offset] | bytes[offset + 1] << 8);
+  return LittleEndianAt<std::uint16_t>(bytes, offset);
 }
 inline std::uint32_t U32(std::span<const std::uint8_t> bytes, std::size_t offset) {
-  return U16(bytes, offset) | std::uint32_t{U16(bytes, offset + 2)} << 16;
+  return LittleEndianAt<std::uint32_t>(bytes, offset);
 }
 
 // Raises ImageError: eInvalidSize where the stream ends too early, or what the stream answers.

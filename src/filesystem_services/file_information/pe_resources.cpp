@@ -31,6 +31,7 @@ const PeResources::Section* PeResources::FindSection(Fits fits) {
                            .size = virtual_size != 0 ? virtual_size : U32(header, 16),
                            .offset = U32(header, 20)});
     }
+    if (--section_budget_ < 0) throw ImageError{eUnusableExecutable};
     if (fits(sections_[index])) return &sections_[index];
   }
   return nullptr;

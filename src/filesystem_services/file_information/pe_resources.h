@@ -61,6 +61,9 @@ class PeResources {
   std::uint64_t section_table_;
   std::uint32_t section_count_;
   std::vector<Section> sections_;
+  // Each icon is looked for in all sections. This is enough for a hundred of them and for as many
+  // icons as a directory can have.
+  std::int64_t section_budget_ = 1 << 24;
   std::uint64_t root_;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <oxu/runtime/value/crc32.h>
+#include <oxu/runtime/value/little_endian.h>
 
 #include "filesystem_services/packed_io/squeeze_decoder.h"
 
@@ -19,9 +20,7 @@ constexpr std::uint64_t kBestCompression = 86;
 
 // Wide enough for sums and products of them.
 std::uint64_t NumberAt(Bytes bytes, std::size_t offset) {
-  std::uint64_t number = 0;
-  for (int i = 3; i >= 0; --i) number = number << 8 | bytes[offset + i];
-  return number;
+  return LittleEndianAt<std::uint32_t>(bytes, offset);
 }
 
 // Both answer what is wrong, or null.

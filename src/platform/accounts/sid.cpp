@@ -4,6 +4,8 @@
 
 #include <string_view>
 
+#include <oxu/runtime/value/little_endian.h>
+
 #include "platform/files/whole_file.h"
 
 namespace oxu::platform {
@@ -13,8 +15,8 @@ constexpr std::uint8_t kRevision = 1;
 constexpr std::size_t kHeaderSize = 8;
 constexpr std::size_t kMostParts = 15;
 
-std::uint32_t PartAt(const std::uint8_t* at) {
-  return at[0] | at[1] << 8 | at[2] << 16 | std::uint32_t{at[3]} << 24;
+std::uint32_t PartAt(std::span<const std::uint8_t> bytes, std::size_t at) {
+  return LittleEndianAt<std::uint32_t>(bytes, at);
 }
 
 }  // namespace
@@ -27,7 +29,7 @@ std::optional<Sid> Sid::FromBytes(std::span<const std::uint8_t> bytes) {
   Sid sid;
   for (std::size_t at = 2; at < kHeaderSize; ++at) sid.authority = sid.authority << 8 | bytes[at];
   for (std::size_t at = kHeaderSize; at < bytes.size(); at += 4) {
-    sid.parts.push_back(PartAt(&bytes[at]));
+    sid.parts.push_back(PartAt(bytes, at));
   }
   return sid;
 }
@@ -63,7 +65,7 @@ Error GetMachineSid(Sid* sid) {
   if (!HMAC(EVP_sha256(), id.data(), kIdLength, kPurpose, sizeof kPurpose - 1, digest, nullptr)) {
     return kGeneralFailure;
   }
-  *sid = {kNtAuthority, {kDomainPart, PartAt(digest), PartAt(digest + 4), PartAt(digest + 8)}};
+  *sid = {kNtAuthority, {kDomainPart, PartAt(digest, 0), PartAt(digest, 4), PartAt(digest, 8)}};
   return kNoError;
 }
 

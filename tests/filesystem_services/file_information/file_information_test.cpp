@@ -170,6 +170,22 @@ TEST_F(FileInformationTest, RefusesBrokenAndHostileFiles) {
   EXPECT_EQ(OpenIcons(Ne("")), eInvalidSignature);
 }
 
+TEST_F(FileInformationTest, GivesUpOnCountlessIconsInCountlessSections) {
+  std::vector<Resource> icons;
+  for (std::uint32_t id = 1; id <= 2000; ++id) icons.push_back(Named(id, "icon"));
+  Bytes section;
+  Lay({0, {{3, icons}, {14, {Named(1, "group")}}}}, section);
+
+  constexpr std::size_t kTable = 328, kHeader = 40, kSections = 0xFFFF;
+  const Bytes plain = Pe(section);
+  const Bytes last = Put(plain.substr(kTable, kHeader), 20, Long(kTable + kSections * kHeader));
+  ASSERT_EQ(OpenIcons(Put(plain.substr(0, kTable), 70, Word(kSections)) +
+                      Bytes((kSections - 1) * kHeader, 0) + last + section),
+            sOk);
+  vector_t<std::uint8_t> data;
+  EXPECT_EQ(icons_->GetIconData(1, &data), eUnusableExecutable);
+}
+
 TEST_F(FileInformationTest, DescribesIconsByTheirImages) {
   const Bytes bitmap = Long(40) + Long(32) + Long(64) + Word(1) + Word(8) + Bytes(30, 'b');
   const Bytes png = "\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\1\0\0\0\1\0\x08\x06"s + Bytes(20, 0);
