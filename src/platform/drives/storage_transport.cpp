@@ -2,10 +2,12 @@
 
 #include <fcntl.h>
 #include <linux/hdreg.h>
+#include <linux/major.h>
 #include <linux/nvme_ioctl.h>
 #include <scsi/sg.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <array>
@@ -164,6 +166,8 @@ class KernelStorageTransport final : public StorageTransport {
     struct stat status;
     if (stat(path.c_str(), &status) != 0) return TranslatePathErrno(errno, path.c_str());
     if (!S_ISBLK(status.st_mode)) return kNotSupported;
+    // To an optical drive, the short ATA pass-through is the command to blank the disc.
+    if (major(status.st_rdev) == SCSI_CDROM_MAJOR) return kNotSupported;
     File file(RetryInterrupted(
         [&] { return open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | O_NOCTTY); }));
     if (!file.is_open()) return TranslatePathErrno(errno, path.c_str());

@@ -62,7 +62,7 @@ class StorageDevice {
 class StorageTransport {
  public:
   // For reading only: closing a disk that was open for writing has the system examine it anew.
-  // kNotSupported for what is no block device.
+  // kNotSupported for what is no block device, and for optical drives.
   virtual Error Open(const std::string& path, std::unique_ptr<StorageDevice>* device) = 0;
 
  protected:

@@ -204,6 +204,18 @@ TEST_F(DriveService, IdentifiesAndJudgesDrivesOfEveryKind) {
   EXPECT_EQ(HealthOf("disks001"), eNotFound);
 }
 
+TEST_F(DriveService, TellsAUserThatHeMayNotAskForTheHealth) {
+  AddSataDisk("sda", 0, "S001");
+  machine_.AddUsb("sdb", 16);
+  machine_.AddScsi("sde", 64, "pci0/sata/ata3", "Other", "Native");
+  machine_.AddNvme("nvme0n1", 0);
+  transport_.open_error = platform::kAccessDenied;
+  ASSERT_EQ(Start(), sOk);
+  const std::vector<std::string> descriptors = AllDrives();
+  EXPECT_EQ(descriptors.size(), 4u);
+  for (const std::string& descriptor : descriptors) EXPECT_EQ(HealthOf(descriptor), eAccessDenied);
+}
+
 TEST_F(DriveService, GoesByItsDatabase) {
   Sql(folder_.path() / "drives.db", kDriveDatabaseSchema + std::string(R"(
       INSERT INTO Version VALUES(8589934597, '');

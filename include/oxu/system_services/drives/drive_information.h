@@ -165,7 +165,8 @@ struct IDriveInformation : Interface<0xE2DFEC7D> {
 
 struct IDriveSmartInformation : Interface<0x2EB45104> {
   // eNotFound at once for an unknown descriptor. The callback gets eNotSupported for a drive that
-  // is known only by the system's description.
+  // is known only by the system's description; eAccessDenied if that is because this user may not
+  // ask it.
   virtual result_t GetSmartInformationAsync(const string_t& descriptor,
                                             ISmartInformationCallback* callback,
                                             ITaskHandle** handle) = 0;

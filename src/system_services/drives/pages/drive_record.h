@@ -14,6 +14,7 @@ struct DriveRecord {
   std::uint32_t interface = kDriveInterfaceUnknown;  // the one by which it was identified
   std::uint32_t usbControllerType = 0;
   bool bridgePortVariant = false;  // the drive is the second one of its bridge
+  bool denied = false;             // this user may not ask the drive
   DriveData data;                  // with model, serial number, firmware, type and size
   DeviceMatch match;
   std::uint16_t temperatureWarning = 43;

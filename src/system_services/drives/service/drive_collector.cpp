@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string>
 
+#include <oxu/runtime/text/string_view.h>
+
 #include "system_services/drives/pages/command_blocks.h"
 #include "system_services/drives/pages/drive_trace.h"
 #include "system_services/drives/pages/identify_data.h"
@@ -17,9 +19,7 @@ constexpr std::uint32_t kNvmeBridgeHints[] = {kDriveHintJMicron, kDriveHintASMed
 // Only the disk itself counts, not the devices above it.
 bool IsVirtualInterfaceChain(std::string_view chain) {
   std::string lower(chain);
-  for (char& ch : lower) {
-    if (ch >= 'A' && ch <= 'Z') ch |= 0x20;
-  }
+  for (char& ch : lower) ch = text::ToLowerAscii(ch);
   return lower.find("virtual") < lower.find("\"parent\":");
 }
 
@@ -107,8 +107,9 @@ bool DriveCollector::DetectInterface(DriveRecord& record) const {
 
 bool DriveCollector::IdentifyAta(DriveRecord& record) const {
   DrivePage identify{};
-  return Succeeded(system_.IdentifyAtaDevice(record.system, &identify, nullptr)) &&
-         AcceptAta(record, identify);
+  const result_t result = system_.IdentifyAtaDevice(record.system, &identify, nullptr);
+  record.denied |= result == eAccessDenied;
+  return Succeeded(result) && AcceptAta(record, identify);
 }
 
 bool DriveCollector::IdentifySat(DriveRecord& record) const {
@@ -196,6 +197,7 @@ result_t DriveCollector::IdentifyThroughBridge(DriveRecord& record, std::uint32_
     result = ask(true);
     record.bridgePortVariant = Succeeded(result);
   }
+  record.denied |= result == eAccessDenied;
   return result;
 }
 
@@ -219,8 +221,9 @@ bool DriveCollector::AcceptAta(DriveRecord& record, const DrivePage& identify) c
 }
 
 bool DriveCollector::IdentifyNvme(DriveRecord& record, const SystemDriveRecord& way) const {
-  const auto succeeded = [this](result_t result) {
+  const auto succeeded = [&](result_t result) {
     if (Succeeded(result)) return true;
+    record.denied |= result == eAccessDenied;
     DriveTrace(tracer_, kTraceError)
         << "GetIdentifyControllerNvmeDevice failed: " << ResultCodeWithText{result};
     return false;

@@ -24,7 +24,7 @@ struct SmartRequest {
         return ReadNvme();
       case kDriveInterfaceCommon:
         DriveTrace(tracer, kTraceError) << "Smart request for Common device is not allowed";
-        return eNotSupported;
+        return record.denied ? eAccessDenied : eNotSupported;
     }
     DriveTrace(tracer, kTraceError) << "Unsupported device interface type: " << record.interface;
     return eNotSupported;

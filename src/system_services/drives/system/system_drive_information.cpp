@@ -27,11 +27,8 @@ std::uint32_t BusHints(const platform::Disk& disk) {
 }
 
 bool IsIntelRaid(const platform::Disk& disk) {
-  const auto equal = [](std::string_view text, std::string_view lower_case) {
-    return std::ranges::equal(text, lower_case, {},
-                              [](char ch) { return ch >= 'A' && ch <= 'Z' ? ch | 0x20 : ch; });
-  };
-  return equal(disk.vendor, "intel") && equal(disk.product.substr(0, 5), "raid ");
+  return text::EqualsIgnoreCaseAscii(disk.vendor, "Intel") &&
+         text::StartsWithIgnoreCaseAscii(disk.product, "Raid ");
 }
 
 }  // namespace
