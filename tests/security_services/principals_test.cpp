@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include <utmp.h>
 
+#include <csignal>
 #include <deque>
 
 #include <gmock/gmock.h>
@@ -168,10 +169,11 @@ TEST_F(PrincipalsTest, ChangesAccountsThroughTheSystemsTools) {
   ASSERT_EQ(provider_->CreatePrincipalUser(u"eve", u"", u"sec:ret", u"hint", nullptr, user.Ref()),
             sOk);
   EXPECT_TRUE(services_.tracer->Contains("set password hint error - 0x80000043"));
-  const std::string first = etc_.Read("shadow");
-  EXPECT_THAT(first, HasSubstr("eve:$"));
-  EXPECT_EQ(provider_->ChangePassword(u"eve", u"box", u"other", u""), sOk);
-  EXPECT_NE(etc_.Read("shadow"), first);
+  EXPECT_THAT(etc_.Read("shadow"), HasSubstr("eve:$"));
+  EXPECT_EQ(provider_->ChangePassword(u"eve", u"box", u"\u00F6:ther ", u""), sOk);
+  EXPECT_EQ(
+      std::system(R"(perl -e '$h = (getpwnam "eve")[1]; exit(crypt("\xC3\xB6:ther ", $h) ne $h)')"),
+      0);
 
   const auto group = QueryInterfaceOrThrow<IPrincipalGroup>(team.get());
   EXPECT_EQ(group->AddMember(user.get()), sOk);
@@ -185,6 +187,15 @@ TEST_F(PrincipalsTest, ChangesAccountsThroughTheSystemsTools) {
     EXPECT_EQ(provider_->DeletePrincipal(name, u""), eNotFound);
   }
   EXPECT_FALSE(services_.tracer->Contains("sec:ret"));
+}
+
+TEST_F(PrincipalsTest, MakesNoChangeWhoseOutcomeItCouldNotLearn) {
+  const std::string before = etc_.Read("passwd");
+  const auto handler = std::signal(SIGCHLD, SIG_IGN);
+  EXPECT_EQ(provider_->CreatePrincipalUser(u"eve", u"", u"pw", u"", nullptr, principal_.Ref()),
+            eNotSupported);
+  std::signal(SIGCHLD, handler);
+  EXPECT_EQ(etc_.Read("passwd"), before);
 }
 
 TEST_F(PrincipalsTest, LetsNothingOddReachATool) {

@@ -70,7 +70,7 @@ struct IPrincipalProvider : Interface<0x18B77E6C> {
 
 // For root only, and only for accounts of this computer: eNotFound for any other domain. A name has
 // at most 32 ASCII letters, digits, "_", "." and "-", and begins with a letter or "_". Hints are
-// not kept: the system has no place for them.
+// not kept: the system has no place for them. eNotSupported while the process ignores SIGCHLD.
 struct IPrincipalManagement : Interface<0xECE039A2> {
   // Both: eAlreadyExists when a user or a group bears the name.
   virtual result_t CreateLocalGroup(const wstring_t& name, const wstring_t& domain,

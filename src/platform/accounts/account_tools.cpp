@@ -54,6 +54,13 @@ class Spawner {
   posix_spawnattr_t attributes_;
 };
 
+// Where the host has the system clear away its children, nobody learns how one has ended.
+bool ExitStatusIsKept() {
+  struct sigaction action;
+  return sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler != SIG_IGN &&
+         !(action.sa_flags & SA_NOCLDWAIT);
+}
+
 // All of it is in the pipe before the tool starts, so nothing depends on how that reads.
 Error MakeInput(std::initializer_list<std::string_view> pieces, File* input) {
   int ends[2];
@@ -89,6 +96,7 @@ bool MayChangeAccounts() {
 Error RunAccountTool(std::initializer_list<const char*> command,
                      std::initializer_list<ExitMeaning> meanings,
                      std::initializer_list<std::string_view> input) {
+  if (!ExitStatusIsKept()) return kNotSupported;
   File pipe;
   if (const Error error = MakeInput(input, &pipe)) return error;
   pid_t child;

@@ -21,7 +21,8 @@ struct ExitMeaning {
 
 // Runs a program by its full path, without a shell and without the variables of this process, and
 // waits for it. It reads the pieces of `input`, together a few kilobytes at most. A status other
-// than 0 that has no meaning is kGeneralFailure, a program that isn't installed kNotSupported.
+// than 0 that has no meaning is kGeneralFailure, a program that isn't installed kNotSupported. So
+// is any program while the process ignores SIGCHLD: it would make its change, and seem to fail.
 Error RunAccountTool(std::initializer_list<const char*> command,
                      std::initializer_list<ExitMeaning> meanings,
                      std::initializer_list<std::string_view> input = {});
