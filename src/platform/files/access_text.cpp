@@ -11,7 +11,7 @@
 namespace oxu::platform {
 namespace {
 
-constexpr Permissions kOwner = 0600;
+constexpr Permissions kOwnerReadsAndWrites = 0600;
 constexpr Permissions kRead = 4;
 constexpr Permissions kWrite = 2;
 
@@ -135,7 +135,7 @@ Error ReadAccessText(std::string_view text, Permissions* permissions) {
                                                   : false;
     if (!valid) return kInvalidParameter;
   }
-  *permissions = kOwner | granted;
+  *permissions = kOwnerReadsAndWrites | granted;
   return kNoError;
 }
 
