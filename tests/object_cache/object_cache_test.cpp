@@ -9,7 +9,7 @@
 #include "object_cache/objects_cache.h"
 #include "object_cache/report/varnel_report_db.h"
 #include "object_cache/sqlite/sql_table.h"
-#include "sqlite_loader/binding.h"
+#include "sqlite_loader/connection.h"
 #include "support/killed_writer.h"
 #include "support/small_disk.h"
 #include "support/sqlite_shell.h"
@@ -247,6 +247,17 @@ TEST_F(CacheTest, ALockOfAnotherProcessIsNoDamage) {
     EXPECT_TRUE(Failed(Open()));
   }
   ASSERT_EQ(Open(), sOk);
+  EXPECT_EQ(Get("k"), "v");
+}
+
+TEST_F(CacheTest, UsesAFileThatAnotherCacheHasOnlyBegun) {
+  fs::create_directories(file_.parent_path());
+  const auto other =
+      safe_sqlite3::Connection::Open(settings_.dbPath, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+  ASSERT_EQ(other->Execute("pragma journal_mode = wal;").result, SQLITE_OK);
+  settings_.useWal = true;
+  ASSERT_EQ(Open(), sOk);
+  EXPECT_EQ(Set("k", "v"), sOk);
   EXPECT_EQ(Get("k"), "v");
 }
 

@@ -34,6 +34,11 @@ wstring_view_t FolderOf(wstring_view_t path) {
   return {path.begin(), end};
 }
 
+bool IsBlank(SqliteDb& db) {
+  safe_sqlite3::Statement anything = db.Prepare("select 1 from sqlite_master;");
+  return !db.Step(anything);
+}
+
 }  // namespace
 
 class SqliteDataDb::LimitCheckTask : public Implements<IRunnable> {
@@ -103,6 +108,8 @@ result_t SqliteDataDb::OpenOrCreate() {
   Trace(tracer_, kTraceInfo) << "Opening existing objects cache database: " << path;
   try {
     OpenConnection();
+    // Another cache may be making it just now, and a repair would take it from that one.
+    if (IsBlank(db_)) FillDatabase();
   } catch (const SqliteError& error) {
     if (!error.NeedsRepair()) throw;
     Trace(tracer_, kTraceError) << "Cannot open db for objects cache, trying to repair:"
@@ -124,10 +131,14 @@ void SqliteDataDb::OpenConnection() {
   }
 }
 
-// Without its tables the database is repaired at its first use. A table without its index would
-// pass unnoticed, hence the transaction.
 void SqliteDataDb::CreateDatabase() {
   OpenConnection();
+  FillDatabase();
+}
+
+// Without its tables the database is repaired at its first use. A table without its index would
+// pass unnoticed, hence the transaction.
+void SqliteDataDb::FillDatabase() {
   try {
     db_.Execute("begin transaction;");
     CreateTables(db_);

@@ -57,6 +57,7 @@ class SqliteDataDb : public std::enable_shared_from_this<SqliteDataDb> {
   result_t OpenOrCreate();
   void OpenConnection();
   void CreateDatabase();
+  void FillDatabase();
   bool Repair();
   bool RemoveFiles();
   void Rollback();
