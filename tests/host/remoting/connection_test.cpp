@@ -1,0 +1,418 @@
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <atomic>
+#include <fstream>
+#include <functional>
+#include <future>
+#include <numeric>
+#include <optional>
+#include <thread>
+
+#include <gtest/gtest.h>
+#include <openssl/x509.h>
+#include <oxu/host/remoting/connection.h>
+#include <oxu/host/remoting/frame.h>
+#include <oxu/network_services/network_info/wlan.h>
+#include <oxu/network_services/revocation/revocation_cache.h>
+#include <oxu/network_services/secure_transport/secure_logic.h>
+#include <oxu/remoting/by_value.h>
+#include <oxu/runtime/file_io.h>
+#include <oxu/services/scheduler.h>
+
+#include "support/ca/test_ca.h"
+#include "support/child_process.h"
+
+namespace oxu::host {
+namespace {
+
+using namespace std::chrono_literals;
+using network_services::IWlanEvents;
+using network_services::IWlanEventsSubscription;
+using remoting::eSessionClosed;
+
+void Eventually(const std::function<bool()>& condition) {
+  while (!condition()) std::this_thread::sleep_for(1ms);
+}
+
+std::uint32_t References(IObject* object) {
+  object->AddRef();
+  return object->Release();
+}
+
+// The byte at each position is made of the position.
+struct Pattern : Implements<IRandomAccessIO, IDeletableIO> {
+  static std::uint8_t At(std::uint64_t position) { return position % 251; }
+
+  result_t ReadAt(std::uint64_t position, ByteRange* range) override {
+    for (std::uint8_t* at = range->begin; at != range->end; ++at) *at = At(position++);
+    return sOk;
+  }
+  result_t WriteAt(std::uint64_t position, ByteRange* range) override {
+    const auto fits = [&](std::uint8_t byte) { return byte == At(position++); };
+    return std::all_of(range->begin, range->end, fits) ? sOk : eNotMatched;
+  }
+  result_t Flush() override { return on_flush(); }
+  result_t GetSize(std::uint64_t* size) override { return *size = 42, sOk; }
+  result_t SetSize(std::uint64_t) override { return eNotSupported; }
+  result_t Delete() override { return sFalse; }
+
+  std::function<result_t()> on_flush;
+};
+
+// Reads a piece of a Pattern and writes it back.
+result_t Echo(IRandomAccessIO& io, std::uint64_t position, std::size_t size) {
+  std::vector<std::uint8_t> bytes(size);
+  ByteRange range{bytes.data(), bytes.data() + size};
+  const result_t result = io.ReadAt(position, &range);
+  if (Failed(result)) return result;
+  return range.end == bytes.data() + size ? io.WriteAt(position, &range) : eInvalidSize;
+}
+
+struct Listener : Implements<IWlanEvents> {
+  result_t OnWlanEvent(const network_services::WlanNetwork&) override { return on_event(); }
+  std::function<result_t()> on_event = [] { return sOk; };
+};
+
+struct Events : Implements<IWlanEventsSubscription> {
+  result_t Subscribe(IWlanEvents* listener) override {
+    const std::lock_guard lock(mutex);
+    listeners.emplace_back(listener);
+    return sOk;
+  }
+  result_t Unsubscribe(IWlanEvents* listener) override {
+    const std::lock_guard lock(mutex);
+    const auto erased = std::erase(listeners, ObjectPtr(listener));
+    ++unsubscriptions;
+    return erased != 0 ? sOk : eNotFound;
+  }
+  ObjectPtr<IWlanEvents> First() {
+    const std::lock_guard lock(mutex);
+    return listeners.empty() ? nullptr : listeners[0];
+  }
+
+  std::mutex mutex;
+  std::vector<ObjectPtr<IWlanEvents>> listeners;
+  std::atomic<int> unsubscriptions = 0;
+};
+
+class Connections : public testing::Test {
+ protected:
+  Connections() {
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+    offered->Set<IRandomAccessIO>(pattern);
+    offered->Set<IWlanEventsSubscription>(events);
+  }
+  ~Connections() override {
+    const Module module;
+    client.reset();
+    server.reset();
+    offered->Clear();
+    events->listeners.clear();
+    host.reset();
+    EXPECT_TRUE(module.CanUnload());
+    EXPECT_EQ(References(static_cast<IDeletableIO*>(pattern.get())), 1u);
+  }
+
+  // Neither starts a thread before it is called, so that a test can fork.
+  void Serve(ConnectionOptions options = {}) {
+    if (!host) host.emplace();
+    options.services = offered;
+    server.emplace(*host, ends[0], options);
+  }
+  void Connect(ConnectionOptions options = {}) {
+    if (!host) host.emplace();
+    options.is_client = true;
+    client.emplace(*host, ends[1], options);
+  }
+  void ConnectBoth() {
+    Serve();
+    Connect();
+  }
+  template <class I>
+  ObjectPtr<I> Remote() {
+    return GetInterfaceOrThrow<I>(client->PeerServices().get());
+  }
+
+  int ends[2];
+  const ObjectPtr<Pattern> pattern = MakeObject<Pattern>();
+  const ObjectPtr<Events> events = MakeObject<Events>();
+  const ObjectPtr<ServiceLocator> offered = MakeObject<ServiceLocator>();
+  std::optional<Host> host;
+  std::optional<Connection> server;
+  std::optional<Connection> client;
+};
+
+TEST_F(Connections, AnObjectLivesAsLongAsItsProxies) {
+  ConnectBoth();
+  IObject* const object = static_cast<IRandomAccessIO*>(pattern.get());
+  const std::uint32_t before = References(object);
+  {
+    const auto io = Remote<IRandomAccessIO>();
+    EXPECT_EQ(io, Remote<IRandomAccessIO>());
+    EXPECT_EQ(io, QueryInterfaceOrThrow<IRandomAccessIO>(io.get()));
+    EXPECT_EQ(QueryInterfaceOrThrow<IDeletableIO>(io.get())->Delete(), sFalse);
+    EXPECT_EQ(io->SetSize(1), eNotSupported);
+    ObjectPtr<IScheduler> missing;
+    EXPECT_EQ(QueryInterface(io.get(), missing), remoting::eSendFailed);
+    EXPECT_EQ(GetInterface(client->PeerServices().get(), missing), eNoInterface);
+    EXPECT_EQ(GetInterface(server->PeerServices().get(), missing), eNoInterface);
+  }
+  Eventually([&] { return References(object) == before; });
+}
+
+// Messages that are larger than the socket's buffers, both ways at once, and proxies that are
+// handed out again just as they end.
+TEST_F(Connections, ManyThreadsCallBothWays) {
+  Serve({.most_threads = 3});
+  Connect({.services = offered, .most_threads = 3});
+  std::vector<std::jthread> threads;
+  for (std::size_t index = 0; index < 8; ++index) {
+    threads.emplace_back([this, index] {
+      const auto services = (index % 2 ? client : server)->PeerServices();
+      for (std::size_t round = 0; round < 150; ++round) {
+        const auto io = GetInterfaceOrThrow<IRandomAccessIO>(services.get());
+        ASSERT_EQ(Echo(*io, index + round, round % 50 == 1 ? 3'000'000 : round), sOk);
+      }
+    });
+  }
+}
+
+TEST_F(Connections, CallbacksNest) {
+  ConnectBoth();
+  const auto io = Remote<IRandomAccessIO>();
+  const auto subscription = Remote<IWlanEventsSubscription>();
+  const auto listener = MakeObject<Listener>();
+  std::atomic<int> depth = 0;
+  pattern->on_flush = [&] { return events->First()->OnWlanEvent({}); };
+  listener->on_event = [&] { return ++depth < 20 ? io->Flush() : sFalse; };
+  ASSERT_EQ(subscription->Subscribe(listener.get()), sOk);
+  EXPECT_EQ(io->Flush(), sFalse);
+  EXPECT_EQ(subscription->Unsubscribe(listener.get()), sOk);
+  Eventually([&] { return References(listener.get()) == 1; });
+}
+
+TEST_F(Connections, AnObjectComesHomeAsItself) {
+  ConnectBoth();
+  const auto listener = MakeObject<Listener>();
+  ASSERT_EQ(Remote<IWlanEventsSubscription>()->Subscribe(listener.get()), sOk);
+  // The reply is sent after the last proxy of the listener has gone.
+  struct GivesAway : Implements<IServiceLocator> {
+    result_t GetInterface(iid_t, std::uint32_t, void** out) override {
+      return *out = listener.relinquish(), sOk;
+    }
+    ObjectPtr<IWlanEvents> listener;
+  };
+  const auto giver = MakeObject<GivesAway>();
+  giver->listener = events->First();
+  events->Unsubscribe(giver->listener.get());
+  offered->Set<IServiceLocator>(giver);
+  EXPECT_EQ(GetInterfaceOrThrow<IWlanEvents>(Remote<IServiceLocator>().get()).get(),
+            listener.get());
+  Eventually([&] { return References(listener.get()) == 1; });
+}
+
+TEST_F(Connections, AnObjectByValueIsBuiltAnew) {
+  using namespace remoting;
+  struct Note : Implements<IAccessModeIO, IMarshalByValue, IMarshalledState> {
+    explicit Note(MarshalledState state) : state(std::move(state)) {}
+    result_t GetAccessMode(std::uint32_t* out) override { return *out = state.state[0], sOk; }
+    result_t SetAccessMode(std::uint32_t) override { return Echo(*state.files[0], 5, 10); }
+    result_t Reserved(std::uint32_t* out) override { return *out = state.class_id, sOk; }
+    result_t Marshal(MarshalDestination, IMarshalledState** out) override {
+      return AddRef(), *out = this, sOk;
+    }
+    result_t GetState(MarshalledState* out) override { return *out = state, sOk; }
+    const MarshalledState state;
+  };
+  struct Classes : Implements<IObjectFactory2, IMarshalledObjectFactory> {
+    result_t CreateInstance(clsid_t, iid_t id, IServiceLocator*, Reserved, void** out) override {
+      return QueryInterface(id, out);
+    }
+    result_t CreateObject(const MarshalledState& state, iid_t id, void** out) override {
+      return MakeObject<Note>(state)->QueryInterface(id, out);
+    }
+  };
+  ConnectBoth();
+  host->Provide<IObjectFactory2>(MakeObject<Classes>());
+  offered->Set<IAccessModeIO>(MakeObject<Note>(MarshalledState{77, {9}, {pattern}}));
+  const auto copy = Remote<IAccessModeIO>();
+  EXPECT_EQ(copy->SetAccessMode(0), sOk);
+  client->Close();
+  std::uint32_t number = 0;
+  EXPECT_EQ(copy->GetAccessMode(&number), sOk);
+  EXPECT_EQ(number, 9u);
+  EXPECT_EQ(copy->Reserved(&number), sOk);
+  EXPECT_EQ(number, 77u);
+  EXPECT_EQ(copy->SetAccessMode(0), eSessionClosed);
+}
+
+TEST_F(Connections, TheModulesOwnServicesWorkFromAfar) {
+  namespace revocation = network_services::certificate_revocation_checker;
+  ConnectBoth();
+  offered->Set(host->Get<IScheduler>());
+  offered->Set(host->Get<revocation::ICertRevokeCache>());
+
+  const auto scheduler = Remote<IScheduler>();
+  SecondsSchedule hourly;
+  hourly.periodInSeconds = 3600;
+  ASSERT_EQ(scheduler->SetSchedule({1}, 2, hourly), sOk);
+  anyptr_t schedule = DailySchedule();
+  ASSERT_EQ(scheduler->GetSchedule({1}, 2, &schedule), sOk);
+  EXPECT_EQ(schedule.get<SecondsSchedule>().periodInSeconds, 3600u);
+
+  const auto cache = Remote<revocation::ICertRevokeCache>();
+  const vector_t<std::uint8_t> key{1, 2}, response(1000);
+  datetime_t time;
+  time.ticks = 140'000'000'000'000'000;
+  ASSERT_EQ(cache->StoreCertificateStatus(key, response, time, time, "tag", 60), sOk);
+  vector_t<std::uint8_t> found;
+  revocation::StatusInfo info;
+  ASSERT_EQ(cache->FindCertificateStatus(key, &found, &info), sOk);
+  EXPECT_EQ(found, response);
+  EXPECT_EQ(info.etag, "tag");
+  ASSERT_EQ(cache->UpdateCrlRequestInfo("url", time), sOk);
+  EXPECT_EQ(cache->IsItPossibleToMakeCRLRequestTo("url", time), sFalse);
+}
+
+TEST_F(Connections, AKilledServerFailsTheCallsThatWait) {
+  ChildProcess child([&](auto started) {
+    close(ends[1]);
+    pattern->on_flush = [&] {
+      events->First()->OnWlanEvent({});
+      return pause();
+    };
+    Serve();
+    started(0);
+  });
+  close(ends[0]);
+  Connect();
+  const auto io = Remote<IRandomAccessIO>();
+  const auto listener = MakeObject<Listener>();
+  std::atomic<int> waiting = 0;
+  listener->on_event = [&] { return ++waiting, sOk; };
+  ASSERT_EQ(Remote<IWlanEventsSubscription>()->Subscribe(listener.get()), sOk);
+  std::vector<std::future<result_t>> calls;
+  for (int count = 0; count < 3; ++count) calls.push_back(std::async([&] { return io->Flush(); }));
+  calls.push_back(std::async([&] {
+    result_t result = sOk;
+    while (result == sOk) result = Echo(*io, 0, 1'000'000);
+    return result;
+  }));
+  Eventually([&] { return waiting == 3; });
+
+  child.Kill();
+  for (auto& call : calls) EXPECT_EQ(call.get(), eSessionClosed);
+  EXPECT_EQ(io->Flush(), eSessionClosed);
+  Eventually([&] { return References(listener.get()) == 1; });
+}
+
+TEST_F(Connections, AKilledClientIsUnsubscribed) {
+  ChildProcess child([&](auto started) {
+    close(ends[0]);
+    Connect();
+    std::thread([this] {
+      const auto io = Remote<IRandomAccessIO>();
+      const auto subscription = Remote<IWlanEventsSubscription>();
+      subscription->Subscribe(MakeObject<Listener>().get());
+      subscription->Subscribe(MakeObject<Listener>().get());
+      io->Flush();
+    }).detach();
+    started(0);
+  });
+  close(ends[1]);
+  pattern->on_flush = [&] { return child.Kill(), sOk; };
+  Serve();
+  server->WaitUntilClosed();
+  Eventually([&] { return events->unsubscriptions == 2; });
+  server.reset();
+  EXPECT_EQ(events->unsubscriptions, 2);
+  EXPECT_FALSE(events->First());
+}
+
+TEST_F(Connections, ACallMayEndItsOwnConnection) {
+  ConnectBoth();
+  std::promise<void> ended;
+  pattern->on_flush = [&] {
+    server.reset();
+    ended.set_value();
+    return sOk;
+  };
+  EXPECT_EQ(Remote<IRandomAccessIO>()->Flush(), eSessionClosed);
+  ended.get_future().wait();
+  client.reset();
+  const Module module;
+  host.reset();
+  Eventually([&] { return module.CanUnload(); });
+}
+
+class BadFrames : public Connections, public testing::WithParamInterface<FrameHeader> {};
+
+TEST_P(BadFrames, EndTheConnection) {
+  Serve();
+  // These are only in vain.
+  const FrameHeader frames[] = {{.kind = FrameKind::kRelease, .code = ~0u, .handle = 1},
+                                {.kind = FrameKind::kRetain, .handle = 99},
+                                {.kind = FrameKind::kRequest, .call = 7, .handle = 99}};
+  ASSERT_EQ(write(ends[1], frames, sizeof(frames)), ssize_t{sizeof(frames)});
+  FrameHeader reply;
+  ASSERT_EQ(read(ends[1], &reply, sizeof(reply)), ssize_t{sizeof(reply)});
+  EXPECT_EQ(reply.call, 7u);
+  EXPECT_EQ(static_cast<result_t>(reply.code), eInvalidHandle);
+
+  ASSERT_EQ(write(ends[1], &GetParam(), sizeof(FrameHeader)), ssize_t{sizeof(FrameHeader)});
+  server->WaitUntilClosed();
+  close(ends[1]);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, BadFrames,
+                         testing::Values(FrameHeader{.kind = FrameKind{9}},
+                                         FrameHeader{.kind = FrameKind::kRequest, .size = ~0u},
+                                         FrameHeader{.kind = FrameKind::kReply, .call = 1}));
+
+class SecureConnections : public Connections {
+ protected:
+  // Answers what became of the client's handshake.
+  result_t ConnectBothTrusting(const TestCertificate& trusted) {
+    host.emplace();
+    const auto factory =
+        host->Make<remoting::ISecureLogicFactory>(remoting::CLSID_SecureLogicFactory);
+    const auto own = root.Issue();
+    std::vector<std::uint8_t> key(i2d_PrivateKey(own.key(), nullptr));
+    std::uint8_t* end = key.data();
+    i2d_PrivateKey(own.key(), &end);
+    const auto own_der = own.Der(), trusted_der = trusted.Der();
+    const std::array<byte_range_t, 1> chain{own_der}, roots{trusted_der};
+
+    ObjectPtr<remoting::IServerSecureLogic> logic;
+    ConnectionOptions serving, connecting;
+    ThrowIfFailed(factory->CreateServerLogic(
+        remoting::TlsServerSettings{.certificateChain = chain, .privateKey = key}, logic.Ref()));
+    ThrowIfFailed(logic->CreateSession(serving.session.Ref()));
+    ThrowIfFailed(factory->CreateClientSession(
+        remoting::TlsClientSettings{.rootCertificates = roots}, connecting.session.Ref()));
+    const auto served = std::async(std::launch::async, [&] { Serve(serving); });
+    try {
+      Connect(connecting);
+      return sOk;
+    } catch (const exception& error) {
+      return error.GetResultCode();
+    }
+  }
+
+  const TestCertificate root = TestCertificate::Root();
+};
+
+TEST_F(SecureConnections, CarryLargeAndSmallCalls) {
+  ASSERT_EQ(ConnectBothTrusting(root), sOk);
+  const auto io = Remote<IRandomAccessIO>();
+  const auto large = std::async([&] { EXPECT_EQ(Echo(*io, 3, 10'000'000), sOk); });
+  for (std::size_t size = 0; size < 100; ++size) ASSERT_EQ(Echo(*io, 1, size * size * 7), sOk);
+}
+
+TEST_F(SecureConnections, AreNotMadeWithStrangers) {
+  EXPECT_EQ(ConnectBothTrusting(TestCertificate::Root("Another")), remoting::ePeerNotVerified);
+}
+
+}  // namespace
+}  // namespace oxu::host
