@@ -51,7 +51,8 @@ Step<> HttpRequestImpl::Exchange() {
       co_await ExchangeOverAnyConnection();
       co_return;
     } catch (...) {
-      const bool refused = transport_ && transport_->WasRefused() && !stop_.IsStopRequested();
+      const bool refused = transport_ && transport_->WasRefused();
+      if (refused && stop_.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
       if (!refused || refusals == kMaxRefusals || !upload_.Rewind()) throw;
       TraceCurrentException(tracer_, "request was refused. repeat ");
     }

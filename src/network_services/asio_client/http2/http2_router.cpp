@@ -116,6 +116,8 @@ void Http2Router::Stop(const std::exception_ptr& failure) {
   if (connection_) connection_->Close();
   for (const auto& [id, stream] : std::exchange(streams_, {})) {
     stream->closed = true;
+    // A server that retires may hang up before nghttp2 has come to those that wait for their turn.
+    if (retired_ && !stream->sent && !stream->failure) stream->refused = true;
     if (!stream->end_received) FailStream(*stream, failure);
     Wake(*stream);
   }

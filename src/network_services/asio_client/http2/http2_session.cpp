@@ -220,7 +220,9 @@ int Http2Session::OnFrameSend(const nghttp2_frame* frame) {
   Trace(tracer_, kTraceDebug) << "<< OnFrameSend " << unsigned{head.type} << " "
                               << FrameTypeName(head.type) << " for stream [" << head.stream_id
                               << "]";
-  if (!router_.FindStream(head.stream_id)) return 0;
+  Http2Stream* const stream = router_.FindStream(head.stream_id);
+  if (!stream) return 0;
+  if (head.type == NGHTTP2_HEADERS) stream->sent = true;
   if (EndsHeaders(head)) Trace(tracer_, kTraceInfo) << "got FLAG_END_HEADERS ";
   if (EndsStream(head)) Trace(tracer_, kTraceInfo) << "got NGHTTP2_FLAG_END_STREAM ";
   if (head.type == NGHTTP2_WINDOW_UPDATE) TraceWindows();

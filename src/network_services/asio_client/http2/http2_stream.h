@@ -43,6 +43,7 @@ struct Http2Stream {
 
   std::exception_ptr failure;
   bool closed = false;  // or about to be, by a reset
+  bool sent = false;    // its header has left the queue
   bool refused = false;
 
   // What nghttp2 has yet to take of the request's body.

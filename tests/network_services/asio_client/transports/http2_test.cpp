@@ -1,5 +1,7 @@
 #include "network_services/asio_client/http2/http2_transport.h"
 
+#include <deque>
+
 #include <nghttp2/nghttp2.h>
 
 #include <oxu/network_services/http/http_errors.h>
@@ -55,9 +57,12 @@ std::string GoAway(int last, std::uint32_t code) {
 // The server's end of a session, frame by frame.
 class Server {
  public:
-  explicit Server(Peer& peer) : peer_(peer) {
+  Server(Peer& peer, std::optional<std::uint32_t> most_streams) : peer_(peer) {
     peer.Read(NGHTTP2_CLIENT_MAGIC_LEN);
-    peer.Send(Frame(NGHTTP2_SETTINGS, 0, 0, ""));
+    peer.Send(Frame(NGHTTP2_SETTINGS, 0, 0,
+                    most_streams ? Number(NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS).substr(2) +
+                                       Number(*most_streams)
+                                 : ""));
   }
 
   // The payload of the next frame of that type; none when the client has hung up.
@@ -97,9 +102,10 @@ std::string Inflate(std::string_view block) {
 class Http2 : public ExchangeFixture {
  protected:
   // The exchanges are the streams 1, 3 and so on of one session.
-  void Play(std::function<void(Server&, Peer&)> script, std::vector<Exchange*> exchanges) {
+  void Play(std::function<void(Server&, Peer&)> script, std::vector<Exchange*> exchanges,
+            std::optional<std::uint32_t> most_streams = {}) {
     const ScriptedServer server([&](Peer& peer) {
-      Server session(peer);
+      Server session(peer, most_streams);
       script(session, peer);
     });
     RunOn(*io_, [&]() -> Task<> {
@@ -224,6 +230,20 @@ TEST_F(Http2, AfterAGracefulGoAwayAcceptedStreamsFinishAndTheRestMayBeRepeated) 
   EXPECT_EQ(refused.result, eUnexpected);
   EXPECT_TRUE(refused.refused);
   EXPECT_TRUE(retired_);
+}
+
+TEST_F(Http2, ARequestThatWaitedForItsTurnOnARetiredSessionMayBeRepeated) {
+  std::deque<Exchange> exchanges(101);  // nghttp2 opens 100 before it knows the server's limit
+  std::vector<Exchange*> all;
+  for (Exchange& exchange : exchanges) all.push_back(&exchange);
+  Play(
+      [](Server& session, Peer& peer) {
+        for (int i = 0; i < 100; ++i) session.Await(NGHTTP2_DATA);
+        peer.Send(GoAway(199, NGHTTP2_NO_ERROR));
+      },
+      all, /*most_streams=*/100);
+  EXPECT_FALSE(exchanges[99].refused);
+  EXPECT_TRUE(exchanges[100].refused);
 }
 
 TEST_F(Http2, TheEndOfTheSessionFailsOnlyWhatIsIncomplete) {
