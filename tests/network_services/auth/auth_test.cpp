@@ -11,6 +11,7 @@
 #include "network_services/auth/authenticator.h"
 #include "network_services/auth/http_auth_provider.h"
 #include "oxu/runtime/crypto/memory_cryptor.h"
+#include "support/kerberos/acceptor.h"
 #include "support/kerberos/kerberos_realm.h"
 #include "support/test_services.h"
 
@@ -29,31 +30,6 @@ std::string Failure(auto call) {
     return oxu::text::ToUtf8(error.GetDescription()).c_str();
   }
 }
-
-// The server's side of an exchange.
-class Acceptor {
- public:
-  explicit Acceptor(SecurityPackage package) {
-    EXPECT_EQ(credentials_.AcquireForServer(package), platform::kSecurityOk);
-  }
-
-  std::string Take(std::string_view token) {
-    platform::SecurityToken received;
-    platform::SecurityToken answer;
-    oxu::text::Base64Decode(token, received);
-    status_ = context_.Accept(credentials_, received, &answer);
-    std::string text;
-    oxu::text::Base64Encode(answer.data(), answer.size(), text);
-    return text;
-  }
-
-  platform::SecurityStatus status() const { return status_; }
-
- private:
-  platform::SecurityCredentials credentials_;
-  platform::SecurityContext context_;
-  platform::SecurityStatus status_ = platform::kContinueNeeded;
-};
 
 class AuthTest : public testing::Test {
  protected:

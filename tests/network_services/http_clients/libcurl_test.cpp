@@ -4,13 +4,16 @@
 #include <sys/un.h>
 
 #include <oxu/dns_client/resolver.h>
+#include <oxu/host/trust_service.h>
 #include <oxu/network_services/http/http_statistics.h>
 #include <oxu/network_services/revocation/revocation.h>
 #include <oxu/runtime/telemetry_client.h>
 
 #include "client_fixture.h"
 #include "oxu/threading/io_context/task.h"
+#include "support/kerberos/acceptor.h"
 #include "support/kerberos/kerberos_realm.h"
+#include "support/servers/squid.h"
 
 namespace network_services::http_client {
 namespace {
@@ -154,6 +157,75 @@ TEST_P(LibcurlRevocation, LetsNobodyUseAConnectionWithoutAGoodVerdict) {
   first.callback->CertificateChecked(CertificateStatus::kGood);
 }
 
+TEST_P(LibcurlRevocation, WaitsForTheVerdictWhateverTheServerDoesMeanwhile) {
+  const Nginx server(NginxWith(root_.Issue(),
+                               "location /empty { return 204; }"
+                               "location /last { keepalive_requests 1; return 200 last; }"
+                               "location /moved { return 302 /file; }"));
+  server.Serve("file", "content");
+  const Squid squid;
+  const struct {
+    const char* path;
+    RequestType type;
+    int status;
+  } kCases[] = {{"/file", RequestType::kHead, 200},
+                {"/empty", RequestType::kGet, 204},
+                {"/last", RequestType::kGet, 200},
+                {"/moved", RequestType::kGet, 302},
+                {"/file", RequestType::kPost, 405}};
+  std::vector<std::tuple<Pending, Checker::Check, int>> held;
+  for (const bool tunnel : {false, true}) {
+    HttpClientConfig config = Checking();
+    if (tunnel) config.proxySettings = ProxyAt(squid.port());
+    for (const auto& [path, type, status] : kCases) {
+      const Pending request = Start(MakeClient(config), server.HttpsUrl(path), {.type = type});
+      held.emplace_back(request, checker_->checks.WaitForOne(), status);
+    }
+  }
+  EXPECT_EQ(std::get<Pending>(held.back()).operation->TimedWait(300), eTimeout);
+  for (const auto& [request, check, status] : held) {
+    EXPECT_FALSE(request.outcome->HasCompleted());
+    check.callback->CertificateChecked(CertificateStatus::kGood);
+    EXPECT_THAT(request.Get(), HasStatus(status));
+  }
+}
+
+TEST_P(LibcurlRevocation, AnswersNoRequestWhileRefusalsRaceWithCancels) {
+  const Nginx server(NginxWith(root_.Issue()));
+  server.Serve("file", "content");
+  HttpClientConfig config = Checking();
+  config.maximumConnections = 4;
+  const Client client = MakeClient(config);
+  const std::jthread judge([&](const std::stop_token& stop) {
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(2))) {
+      for (const Checker::Check& check : checker_->checks.Take()) {
+        check.callback->CertificateChecked(CertificateStatus::kRevoked);
+      }
+    }
+  });
+  std::vector<Pending> requests;
+  for (int count = 0; count < 60; ++count)
+    requests.push_back(Start(client, server.HttpsUrl("/file")));
+  for (std::size_t index = 0; index < requests.size(); ++index) {
+    if (index % 3 == 0) requests[index + 2].operation->Cancel();
+    const Answer answer = requests[index].Get();
+    EXPECT_THAT(answer, testing::AnyOf(EndsWith(eInvalidPeerCertificate), EndsWith(eCancelled)));
+    EXPECT_EQ(answer.body, "");
+  }
+}
+
+TEST_P(LibcurlRevocation, TellsTheServerWhatTheTrustServiceThinksOfIt) {
+  const TemporaryFolder folder;
+  host_->Provide(host::MakeTrustService(root_.WriteFiles(folder.path(), "ca").chain));
+  const Nginx server(NginxWith(root_.Issue(), "location / { return 200 $http_qv_zev; }"));
+  HttpClientConfig config = Checking();
+  config.serverAuthenticationStrategy = kUseZevTrust;
+  config.flags |= kReportZevVerdicts;
+  const Pending request = Start(MakeClient(config), server.HttpsUrl());
+  checker_->checks.WaitForOne().callback->CertificateChecked(CertificateStatus::kGood);
+  EXPECT_THAT(request.Get().body, testing::MatchesRegex("[0-9a-f]+,[0-9a-f]+"));
+}
+
 TEST_P(LibcurlRevocation, DecidesAloneWhenAStapleIsOwed) {
   const struct {
     CertificateOptions certificate;
@@ -250,6 +322,19 @@ TEST_F(Libcurl, SendsAnInternationalNameInAscii) {
   EXPECT_THAT(Send(MakeClient(), server.Url("/", "bücher.test"), {.address = "127.0.0.1"}),
               HasStatus(200));
   EXPECT_THAT(*server.Requests(1).at(0).Header("Host"), StartsWith("xn--bcher-kva.test:"));
+}
+
+TEST_F(Libcurl, PutsNoPasswordIntoTheUrlsThatItTells) {
+  ScriptedServer server(AnswerRequests([](const ScriptedServer::Request& request) {
+    return request.target == "/" ? HttpAnswer(302, "", "Location: /next\r\n")
+                                 : HttpAnswer(200, request.Header("Authorization").value_or(""));
+  }));
+  Ask ask{.authorization = {HttpAuthorizationKind::kBasic, "alice", "secret"}};
+  EXPECT_EQ(Send(MakeClient(), server.Url(), ask).redirect_url, server.Url("/next"));
+  ask.redirects = 1;
+  const Answer answer = Send(MakeClient(), server.Url(), ask);
+  EXPECT_EQ(answer.effective_url, server.Url("/next"));
+  EXPECT_EQ(answer.body, "Basic YWxpY2U6c2VjcmV0");
 }
 
 TEST_F(Libcurl, RefusesToWaitInsideTheCallback) {
@@ -442,21 +527,86 @@ TEST_F(Libcurl, AsksTheErrorHandlerOfTheOldestFactory) {
   EXPECT_EQ(client->GetProxySettings(&settings), sOk);
 }
 
+// GSSAPI's NTLM insists on the eight bytes of a version, which libcurl rightly leaves out.
+std::string WithNtlmVersion(std::string token) {
+  std::vector<std::uint8_t> message;
+  text::Base64Decode(token, message);
+  if (token.starts_with("TlRMTVNTUAAB")) {
+    message.resize(message.size() + 8);
+  } else if (token.starts_with("TlRMTVNTUAAD")) {
+    message.insert(message.begin() + 64, 8, 0);
+    for (std::size_t at = 16; at < 64; at += 8) {  // where each field begins
+      const unsigned offset = message[at] | message[at + 1] << 8;
+      if (offset != 0) message[at] = (offset + 8) & 0xFF, message[at + 1] = (offset + 8) >> 8;
+    }
+  }
+  token.clear();
+  text::Base64Encode(message.data(), message.size(), token);
+  return token;
+}
+
+// Echoes the bodies that come over a connection once GSSAPI has accepted its user. As a proxy it
+// answers by itself.
+ScriptedServer::Script WantsLogOn(platform::SecurityPackage package, bool proxy = false) {
+  return [=](ScriptedServer::Connection& peer) {
+    const std::string scheme = package == platform::SecurityPackage::kNtlm ? "NTLM" : "Negotiate";
+    Acceptor acceptor(package);
+    while (const auto request = peer.ReadRequest()) {
+      std::string challenge = (proxy ? "Proxy-Authenticate: " : "WWW-Authenticate: ") + scheme;
+      const auto given = request->Header(proxy ? "Proxy-Authorization" : "Authorization");
+      if (given && acceptor.status() == platform::kContinueNeeded) {
+        const std::string token = acceptor.Take(WithNtlmVersion(given->substr(scheme.size() + 1)));
+        if (acceptor.status() == platform::kContinueNeeded) challenge += " " + token;
+      }
+      peer.Send(acceptor.status() == platform::kSecurityOk
+                    ? HttpAnswer(200, request->body)
+                    : HttpAnswer(proxy ? 407 : 401, "who?", challenge + "\r\n"));
+    }
+  };
+}
+
+TEST_F(LibcurlProxies, LogsOnByNtlmAndLendsTheConnectionToNobody) {
+  const NtlmUsers users("TEST:alice:secret\n");
+  ScriptedServer server(WantsLogOn(platform::SecurityPackage::kNtlm));
+  const Client client = MakeClient();
+  Ask ask{.type = RequestType::kPut, .body = "body"};
+  ask.authorization = {HttpAuthorizationKind::kNtlm, "TEST\\alice", "secret"};
+  EXPECT_EQ(Send(client, server.Url(), ask).body, "body");
+  EXPECT_THAT(Send(client, server.Url()), HasStatus(401));
+  ask.authorization.password = "wrong";
+  EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(401));
+
+  ScriptedServer proxy(WantsLogOn(platform::SecurityPackage::kNtlm, true));
+  ask.authorization = {};
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthAny, u"TEST\\alice", u"secret")};
+  EXPECT_EQ(Send(client, kUrl, ask).body, "body");
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthAny, u"TEST\\alice", u"wrong")};
+  EXPECT_THAT(Send(MakeClient(), kUrl, ask), HasStatus(407));
+  EXPECT_FALSE(tracer_->Contains("TlRMTVNTUAAD"));  // how the message with the proof begins
+}
+
 TEST_F(Libcurl, NegotiatesWithTheCurrentUsersTicket) {
   const KerberosRealm realm;
-  ScriptedServer server(AnswerRequests([](const ScriptedServer::Request& request) {
-    const auto token = request.Header("Authorization");
-    return token ? HttpAnswer(200, *token) : HttpAnswer(401, "", "WWW-Authenticate: Negotiate\r\n");
-  }));
+  ScriptedServer server(WantsLogOn(platform::SecurityPackage::kNegotiate));
   const Client client = MakeClient();
   const std::string url = server.Url("/", "localhost");
-  const Ask ask{.authorization = {HttpAuthorizationKind::kNegotiate, "", ""}};
+  const Ask ask{.type = RequestType::kPut,
+                .body = "body",
+                .authorization = {HttpAuthorizationKind::kNegotiate, "", ""}};
   EXPECT_THAT(Send(client, url, ask), HasStatus(401));
   realm.LogOn();
-  EXPECT_THAT(Send(client, url, ask).body, StartsWith("Negotiate YII"));
+  EXPECT_EQ(Send(client, url, ask).body, "body");
+  EXPECT_THAT(Send(client, url), HasStatus(401));
   EXPECT_THAT(
       Send(client, url, {.authorization = {HttpAuthorizationKind::kNegotiate, "bob", "pw"}}),
       EndsWith(eNotSupported));
+
+  ScriptedServer proxy(WantsLogOn(platform::SecurityPackage::kNegotiate, true));
+  HttpClientConfig config = Config();
+  config.proxySettings = ProxyAt(proxy.port());
+  config.proxySettings->proxyHost = u"localhost";
+  EXPECT_THAT(Send(MakeClient(config), "http://app.test/"), HasStatus(200));
+  EXPECT_FALSE(tracer_->Contains("Negotiate YII"));
 }
 
 // Resolvers.
