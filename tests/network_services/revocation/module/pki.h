@@ -8,6 +8,7 @@
 
 #include <oxu/host/host.h>
 #include <oxu/network_services/http/http_errors.h>
+#include <oxu/network_services/network_info/network_status.h>
 #include <oxu/network_services/proxy/proxy_settings_provider.h>
 
 #include "support/collecting_tracer.h"
@@ -46,6 +47,8 @@ class PkiFixture : public testing::Test {
     // Whatever the variables of the process say, no request leaves this machine.
     host_->Withhold(IProxySettingsProvider::Id);
     host_->Withhold(proxy_settings_provider::IProxySettingsProvider::Id);
+    // On a machine with nothing but loopback, a failed request would hold no other back.
+    host_->Withhold(INetworkStatus::Id);
   }
 
   // What the authority's server sends for a path; an empty text keeps it silent.
