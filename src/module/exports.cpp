@@ -18,7 +18,7 @@ result_t FindFactory(IServiceLocator* locator, clsid_t id, IObjectFactory** out)
 
 result_t CreateObject(clsid_t id, const ConstructionContext& context, IObject** out) {
   for (const CreateObjectClass& entry : CreateObjectClassTable) {
-    if (entry.id != id || !entry.creator) continue;
+    if (entry.id != id) continue;
     return Guarded(context.locator, nullptr, [&] { *out = entry.creator(context); });
   }
   return eClassNotFound;
