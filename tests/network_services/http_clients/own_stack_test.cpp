@@ -1,4 +1,7 @@
-// HTTP/2 of the module's own stack, as real servers see it.
+// The module's own stack, as real servers see it.
+#include <random>
+#include <thread>
+
 #include "client_fixture.h"
 
 namespace network_services::http_client {
@@ -46,6 +49,74 @@ TEST_F(OwnStackHttp2, LosesNoRequestToAServerThatEndsItsSessionsEarly) {
   server.Serve("file", content_);
   GetFiftyAtOnce(server.HttpsUrl("/file"));
   EXPECT_EQ(server.Requests(50).size(), 50u);
+}
+
+// The tracer would else collect every byte in hexadecimal.
+struct NoBodiesInTheTrace : Implements<ITracerCategoryFilter> {
+  result_t CheckCategory(std::uint32_t) override { return sFalse; }
+};
+
+class OwnStack : public ClientTest, public testing::WithParamInterface<std::uint32_t> {
+ protected:
+  OwnStack() : ClientTest(kOwnStack) {
+    host_->Provide<ITracerCategoryFilter>(MakeObject<NoBodiesInTheTrace>());
+  }
+
+  Client MakeClientOfVersion() {
+    HttpClientConfig config = Config();
+    config.httpProtocolVersion = GetParam();
+    return MakeClient(config);
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(, OwnStack, testing::Values(kHttp11, kHttp2), [](const auto& info) {
+  return info.param == kHttp2 ? "Http2" : "Http11";
+});
+
+// Over HTTP/1.1 such a body waits for the server's leave.
+TEST_P(OwnStack, PutsALargeBodyOnceAfterTheServerHasEndedAnIdleConnection) {
+  const Nginx server(NginxWith(root_.Issue(), "keepalive_timeout 1ms;"));
+  const Client client = MakeClientOfVersion();
+  ASSERT_THAT(Send(client, server.HttpsUrl("/file")), HasStatus(404));
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+
+  const std::string body = RandomBytes(11 << 20);
+  EXPECT_THAT(Send(client, server.HttpsUrl("/file"), {.type = RequestType::kPut, .body = body}),
+              HasStatus(201));
+  EXPECT_TRUE(server.Read("file") == body);
+  EXPECT_EQ(server.Requests(2).size(), 2u);
+}
+
+TEST_P(OwnStack, GivesEachRequestItsOwnAnswerAmidCancelsAndEndingSessions) {
+  const Nginx server(NginxWith(root_.Issue(), R"(
+      keepalive_requests 10;
+      location ~ ^/moved(.*) { return 302 $1; })"));
+  const std::string contents[] = {"", RandomBytes(100), RandomBytes(20'000), RandomBytes(70'000)};
+  for (int i = 0; i < 4; ++i) server.Serve(std::to_string(i), contents[i]);
+
+  std::minstd_rand random(std::random_device{}());
+  for (int round = 0; round < 2; ++round) {
+    Client client = MakeClientOfVersion();
+    std::vector<Pending> requests;
+    std::vector<bool> cancelled(32);
+    for (std::size_t i = 0; i < cancelled.size(); ++i) {
+      const std::string path = (random() % 2 ? "/moved/" : "/") + std::to_string(i % 4);
+      requests.push_back(Start(client, server.HttpsUrl(path), {.redirects = 1}));
+      if (i % 8 == 7) requests[random() % i].outcome->Get();
+      if (random() % 3 != 0) continue;
+      const std::size_t victim = random() % requests.size();
+      cancelled[victim] = true;
+      requests[victim].operation->Cancel();
+    }
+    const bool released = round == 0;
+    if (released) client.reset();
+    for (std::size_t i = 0; i < requests.size(); ++i) {
+      const Answer answer = requests[i].Get();
+      if (answer.result == eCancelled && (released || cancelled[i])) continue;
+      EXPECT_THAT(answer, HasStatus(200));
+      EXPECT_TRUE(answer.body == contents[i % 4]);
+    }
+  }
 }
 
 }  // namespace
