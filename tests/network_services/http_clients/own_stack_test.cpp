@@ -51,16 +51,9 @@ TEST_F(OwnStackHttp2, LosesNoRequestToAServerThatEndsItsSessionsEarly) {
   EXPECT_EQ(server.Requests(50).size(), 50u);
 }
 
-// The tracer would else collect every byte in hexadecimal.
-struct NoBodiesInTheTrace : Implements<ITracerCategoryFilter> {
-  result_t CheckCategory(std::uint32_t) override { return sFalse; }
-};
-
 class OwnStack : public ClientTest, public testing::WithParamInterface<std::uint32_t> {
  protected:
-  OwnStack() : ClientTest(kOwnStack) {
-    host_->Provide<ITracerCategoryFilter>(MakeObject<NoBodiesInTheTrace>());
-  }
+  OwnStack() : ClientTest(kOwnStack) {}
 
   Client MakeClientOfVersion() {
     HttpClientConfig config = Config();

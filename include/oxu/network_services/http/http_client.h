@@ -116,8 +116,8 @@ struct ITestRootCertificateProvider : oxu::Interface<0x3B924FF6> {
 
 inline constexpr std::uint32_t kProtectedMessagesCategory = 1;
 
-// The bytes of bodies are traced only when this service allows kProtectedMessagesCategory.
-// Credentials never are.
+// Whether the bytes of bodies are traced, as kProtectedMessagesCategory. Without this service the
+// module's own stack traces them at level 800, and libcurl doesn't. Credentials never are.
 struct ITracerCategoryFilter : oxu::Interface<0x2B6AB0FB> {
   virtual oxu::result_t CheckCategory(std::uint32_t category) = 0;  // exactly sOk allows it
 };
