@@ -101,8 +101,9 @@ SqliteFunctionResult Connection::RunUnlocked(Attempt attempt) {
   const Stopwatch stopwatch;
   for (duration_t pause = 1;;) {
     const std::uint64_t waited = stopwatch.ElapsedMilliseconds();
-    // No wait makes the snapshot of a transaction the newest one again.
-    if (result.primary() == SQLITE_BUSY && result != SQLITE_BUSY_SNAPSHOT) {
+    // No wait makes the snapshot of a transaction the newest one again. Outside one, the old
+    // snapshot is that of another reader of the shared cache, and ends with it.
+    if (result.primary() == SQLITE_BUSY && (result != SQLITE_BUSY_SNAPSHOT || !InTransaction())) {
       if (waited >= busy_timeout_) return result;
       platform::SleepFor(pause);
       pause = std::min(pause * 2, kLongestBusyPause);
