@@ -103,8 +103,10 @@ void AsyncHttpRequestProcessor::Wake(std::unique_lock<std::mutex> lock) {
 }
 
 result_t AsyncHttpRequestProcessor::Run(void*) {
+  // Two threads must not ask at once: it fills a static buffer, and initialises libldap.
+  static const char* const kCurlVersion = curl_version();
   Trace(tracer(), kTraceNotable) << kTag << "Asynchronous HTTP processing thread started; curl is "
-                                 << curl_version();
+                                 << kCurlVersion;
   Guarded(tracer(), kTag, [&] { Loop(); });
   Stop();
   ProcessTasks();
