@@ -1,3 +1,5 @@
+#include <future>
+
 #include <gtest/gtest.h>
 
 #include <oxu/filesystem_services/temporary_io.h>
@@ -219,6 +221,24 @@ TEST_F(LegacyProxies, DeleteClosesOnceAndNeverWhatIsBorrowed) {
   ASSERT_EQ(root_->children.size(), 1u);
   EXPECT_TRUE(io_->propGetBool(kIoPropertyDeleteOnClose));
   io_->sysCloseObject();
+}
+
+TEST_F(LegacyProxies, DeleteWaitsForACallThatIsUnderWay) {
+  struct SlowIo : FakeIo {
+    varnel::tERROR Flush() override { return meanwhile(), varnel::errOK; }
+    std::function<void()> meanwhile;
+  };
+  SlowIo* const slow = root_->AddChild(std::make_unique<SlowIo>());
+  const auto holder = Make<IVarnelObjectHolder>(CLSID_DataSourceProxy);
+  ASSERT_EQ(holder->Attach(slow), sOk);
+  std::future<result_t> deleted;
+  slow->meanwhile = [&] {
+    deleted = std::async(std::launch::async, [&] { return As<IDeletableIO>(holder)->Delete(); });
+    EXPECT_EQ(deleted.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  };
+  EXPECT_EQ(As<IRandomAccessIO>(holder)->Flush(), sOk);
+  EXPECT_EQ(deleted.get(), sOk);
+  EXPECT_EQ(As<IRandomAccessIO>(holder)->Flush(), ePlatform);
 }
 
 TEST_F(LegacyProxies, StreamKeepsItsPosition) {

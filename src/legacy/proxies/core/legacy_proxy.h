@@ -1,6 +1,7 @@
 // What all proxies of the older framework's objects are made of.
 #pragma once
 
+#include <mutex>
 #include <type_traits>
 
 #include <oxu/legacy/object_proxy.h>
@@ -16,6 +17,9 @@ namespace oxu::vl_oxu {
 
 // Holds a `Held`, and answers `Interfaces` beside those of all proxies. Unless a class says
 // otherwise, its properties are the object's, and those that the object lacks are kept here.
+//
+// A peer can make several calls at once, so what a peer can reach takes turns: else one call could
+// close the object under another.
 template <class Held, class... Interfaces>
 class LegacyProxy : public ObjectBase,
                     public ImplementsNulling<IVarnelObjectHolder, IVarnelObjectAccess,
@@ -30,17 +34,19 @@ class LegacyProxy : public ObjectBase,
     return Run([&] { return held_.Attach(object, false); });
   }
   result_t Detach() override {
+    const std::lock_guard lock(mutex_);
     held_.Detach();
     return sOk;
   }
   result_t GetObject(varnel::cObject** object) override {
-    *object = held_.get();
+    *object = this->object();
     return sOk;
   }
 
   result_t GetObjectForProcess(std::uint32_t process_id, std::uint64_t* address) override {
     if (process_id != platform::CurrentProcessId()) return eNotMatched;
-    if (address) *address = reinterpret_cast<std::uintptr_t>(held_.get());
+    if (address)
+      *address = reinterpret_cast<std::uintptr_t>(static_cast<varnel::cObject*>(object()));
     return sOk;
   }
 
@@ -53,9 +59,10 @@ class LegacyProxy : public ObjectBase,
   }
   result_t EnumProperties(IPropertyEnumerator** out) override {
     if (!out) return eInvalidArgument;
-    return Run([&] { *out = table_.Enumerate(identity()).relinquish(); });
+    return Run([&] { *out = table_.Enumerate(identity(), mutex_).relinquish(); });
   }
   result_t GetPropertyCount(std::uint32_t* count) override {
+    const std::lock_guard lock(mutex_);
     *count = table_.size();
     return sOk;
   }
@@ -70,7 +77,10 @@ class LegacyProxy : public ObjectBase,
   }
 
   IObject* identity() { return static_cast<IVarnelObjectHolder*>(this); }
-  Held* object() const { return static_cast<Held*>(held_.get()); }
+  Held* object() const {
+    const std::lock_guard lock(mutex_);
+    return static_cast<Held*>(held_.get());
+  }
 
  protected:
   // IIOProperties, with the freedom to raise.
@@ -79,7 +89,7 @@ class LegacyProxy : public ObjectBase,
     return result == varnel::errPROPERTY_NOT_FOUND ? table_.Get(id, value) : result;
   }
   virtual result_t Set(std::uint32_t id, const variant_t& value) {
-    // The value may be a peer's, and these are objects that get called.
+    // These are objects that get called.
     if (id == pgWRAPPED_SOURCE || id == kIoPropertyInnerObject || id == varnel::pgSERVICE_LOCATOR) {
       return eAccessDenied;
     }
@@ -100,11 +110,13 @@ class LegacyProxy : public ObjectBase,
   // Calls an operation of the object, and maps its code.
   template <class Operation, class... Arguments>
   result_t Forward(Operation operation, Arguments... arguments) {
+    const std::lock_guard lock(mutex_);
     return object() ? VarnelErrorToOxuResult((object()->*operation)(arguments...)) : ePlatform;
   }
 
   template <class Operation>
   result_t Run(Operation operation) {
+    const std::lock_guard lock(mutex_);
     return Guarded(tracer(), nullptr, operation);
   }
 
@@ -112,6 +124,7 @@ class LegacyProxy : public ObjectBase,
   PropertyTable& table() { return table_; }
 
  private:
+  mutable std::recursive_mutex mutex_;
   HeldObject held_{std::is_same_v<Held, varnel::cIO>};
   PropertyTable table_;
 };

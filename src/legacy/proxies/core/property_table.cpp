@@ -10,14 +10,17 @@ class PropertyEnumerator : public ImplementsNulling<IPropertyEnumerator> {
  public:
   using Values = std::map<std::uint32_t, variant_t>;
 
-  PropertyEnumerator(IObject* owner, const Values& values) : owner_(owner), values_(values) {}
+  PropertyEnumerator(IObject* owner, std::recursive_mutex& mutex, const Values& values)
+      : owner_(owner), mutex_(mutex), values_(values) {}
 
   result_t Reset() override {
+    const std::lock_guard lock(mutex_);
     next_ = values_.begin();
     return sOk;
   }
 
   result_t Next(std::uint32_t* id, variant_t* value) override {
+    const std::lock_guard lock(mutex_);
     if (next_ == values_.end()) return eUnspecified;
     return Guarded([&] {
       if (id) *id = next_->first;
@@ -27,12 +30,14 @@ class PropertyEnumerator : public ImplementsNulling<IPropertyEnumerator> {
   }
 
   result_t Skip(std::uint32_t count) override {
+    const std::lock_guard lock(mutex_);
     for (; count != 0 && next_ != values_.end(); --count) ++next_;
     return count == 0 ? sOk : sFalse;
   }
 
  private:
   const ObjectPtr<IObject> owner_;
+  std::recursive_mutex& mutex_;
   const Values& values_;
   Values::const_iterator next_ = values_.begin();
 };
@@ -56,8 +61,9 @@ void PropertyTable::Set(std::uint32_t id, const variant_t& value) {
   values_.insert_or_assign(id, std::move(copy));
 }
 
-ObjectPtr<IPropertyEnumerator> PropertyTable::Enumerate(IObject* owner) const {
-  return Object<PropertyEnumerator>::New(owner, values_);
+ObjectPtr<IPropertyEnumerator> PropertyTable::Enumerate(IObject* owner,
+                                                        std::recursive_mutex& mutex) const {
+  return Object<PropertyEnumerator>::New(owner, mutex, values_);
 }
 
 }  // namespace oxu::vl_oxu

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <map>
+#include <mutex>
 
 #include <oxu/runtime/file_io.h>
 
@@ -16,8 +17,9 @@ class PropertyTable {
   void Set(std::uint32_t id, const variant_t& value);
   std::uint32_t size() const { return static_cast<std::uint32_t>(values_.size()); }
 
-  // In the order of the ids. The enumerator keeps `owner`, and so this table, alive.
-  ObjectPtr<IPropertyEnumerator> Enumerate(IObject* owner) const;
+  // In the order of the ids. The enumerator keeps `owner`, and so this table, alive; it reads
+  // under the lock that the owner holds to change the table.
+  ObjectPtr<IPropertyEnumerator> Enumerate(IObject* owner, std::recursive_mutex& mutex) const;
 
  private:
   std::map<std::uint32_t, variant_t> values_;

@@ -71,8 +71,11 @@ DataSourceContentFactory::Foundation DataSourceContentFactory::FindIoBehind(
   if (Succeeded(oxu::QueryInterface(&source, holder)) && Succeeded(holder->GetObject(&held)) &&
       held) {
     PinHeldIo(reinterpret_cast<std::uintptr_t>(held), &found.pin);
-    found.io = static_cast<varnel::cIO*>(held);
-    return found;
+    // Another thread may have deleted it before it was pinned.
+    if (Succeeded(holder->GetObject(&held)) && held) {
+      found.io = static_cast<varnel::cIO*>(held);
+      return found;
+    }
   }
 
   // This one may be a peer's, and name any address.
