@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "agent_cases.h"
+#include "oxu/runtime/io/memory_io.h"
 
 namespace format_recognizer {
 namespace {
@@ -210,6 +211,8 @@ TEST(ZipAgent, WalksEntriesAndDirectory) {
       {"Java", Zip({manifest}), kWhole, sOk, {{ArchiveJar, 100}}},
       {"Android manifest", Zip({{manifest.name, "Name: classes.dex"}}), kWhole, sOk, {{ExecutableApk, 100}}},
       {"Java mark", Zip({{"a", "", Entry::kStored, "\xFE\xCA\0\0"s}, kLarge, {"classes.dex"}}), kWhole, sOk, {{ExecutableApk, 100}}},
+      {"long name of a class", Zip({{Repeated("folder/", 20) + "A.class"}, kLarge, {"classes.dex"}}), kWhole, sOk, {{ExecutableApk, 100}}},
+      {"long name with a telling end", Zip({{Repeated("folder/", 20) + manifest.name}}), kWhole, sOk, {{ArchiveZip, 100}}},
       {"Java by directory", Zip({kLarge, manifest}), kWhole, sOk, {{ArchiveJar, 100}}},
       {"Android by directory", Zip({kLarge, manifest, android}), kWhole, sOk, {{ExecutableApk, 100}}},
       {"only the directory leads on", Patched(late_app, {{18, Le(19999, 4)}}), kWhole, sOk, {{ExecutableApk, 100}}},
@@ -221,6 +224,26 @@ TEST(ZipAgent, WalksEntriesAndDirectory) {
       {"end that wraps to 0", Zip({{"a", "", Entry::kZip64, end_at_start}}), kWhole, eNotMatched}});
 }
 // clang-format on
+
+class CountingIO : public oxu::MemoryIO {
+ public:
+  using MemoryIO::MemoryIO;
+  result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
+    ++reads;
+    return MemoryIO::Read(buffer, size, read);
+  }
+
+  std::size_t reads = 0;
+};
+
+TEST(ZipAgent, SearchesOnceForADescriptorThatManyEntriesShare) {
+  constexpr std::size_t kEntries = 1000;
+  const std::string entry = Patched(Zeros(46), {{0, "PK\3\4"}, {6, "\x08"}});
+  const auto io = oxu::MakeObject<CountingIO>(Repeated(entry, kEntries) + Zeros(1 << 20) +
+                                              "PK\7\x08" + Zeros(12) + entry);
+  EXPECT_EQ(AskStream(ZipAgent, *io).verdicts(), (std::vector<Verdict>{{ArchiveZip, 100}}));
+  EXPECT_LT(io->reads, 10 * kEntries);
+}
 
 }  // namespace
 }  // namespace format_recognizer

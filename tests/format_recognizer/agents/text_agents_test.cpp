@@ -115,6 +115,53 @@ TEST(SyntaxParser, CountsJavaScript) {
       {"a; " + Repeated("(", 20000) + "\n", {0, 1}}});
 }
 
+TEST(SyntaxParser, ReadsAWholeVbScriptWithoutErrors) {
+  constexpr std::string_view kScript = R"vbs(' Lists the stopped services and writes them to a log
+Option Explicit
+Const ForAppending = 8
+Dim fso, wmi, items, item, log, count
+On Error Resume Next
+Set fso = CreateObject("Scripting.FileSystemObject")
+Set wmi = GetObject("winmgmts:\\.\root\cimv2")
+If Err.Number <> 0 Then
+    WScript.Echo "Failed: " & Err.Description
+    WScript.Quit(1)
+End If
+Set items = wmi.ExecQuery("Select * from Win32_Service", , 48)
+Set log = fso.OpenTextFile("c:\a.log", ForAppending, True)
+For Each item In items
+    Select Case LCase(item.State)
+        Case "stopped", "paused"
+            log.WriteLine Pad(item.Name, 30) & vbTab & item.State
+            count = count + 1
+        Case Else
+    End Select
+Next
+With log
+    .WriteLine "Total: " & count
+    .Close
+End With
+Do While count > 0 : count = count - 1 : Loop
+If count = 0 Then MsgBox "None", vbOKOnly + vbInformation, "Services"
+Function Pad(ByVal text, width)
+    If Len(text) >= width Then Pad = text Else Pad = text & Space(width - Len(text))
+End Function
+Class Counter
+    Private n
+    Public Property Get Value()
+        Value = n
+    End Property
+    Private Sub Class_Initialize()
+        n = -1
+    End Sub
+End Class
+)vbs";
+  SyntaxCounts counts;
+  ASSERT_EQ(SyntaxParserWrapper(kVbScript, nullptr).ParseData(kScript, counts), sOk);
+  EXPECT_EQ(counts.errors, 0u);
+  EXPECT_EQ(counts.lines, std::ranges::count(kScript, '\n'));
+}
+
 TEST(SyntaxParser, CountsVbScript) {
   ExpectCounts(kVbScript, {
       {"Option Explicit\r\nDim x, y(3)", {1, 1, 2}},

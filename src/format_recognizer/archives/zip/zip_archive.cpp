@@ -15,7 +15,7 @@ constexpr std::uint64_t kUnlimited = UINT64_MAX;
 }  // namespace
 
 std::uint64_t ZipEntry::data_offset() const {
-  return offset + ZipArchive::kLocalHeader.size + name.size() + extra_size;
+  return offset + ZipArchive::kLocalHeader.size + name_size + extra_size;
 }
 
 result_t ZipArchive::Open() {
@@ -61,11 +61,12 @@ result_t ZipArchive::ReadEntry(std::uint64_t offset, ZipEntry& entry) {
   entry.method = header.Le16(8);
   entry.packed_size = header.Le32(18);
   entry.size = header.Le32(22);
+  entry.name_size = header.Le16(26);
   entry.extra_size = header.Le16(28);
 
   Bytes name;
-  read = window_.Read(offset + kLocalHeader.size, header.Le16(26), name);
-  entry.name = name.text();
+  read = window_.Read(offset + kLocalHeader.size, entry.name_size, name);
+  entry.name = name.From(name.size() - std::min(name.size(), ZipEntry::kLongestName)).text();
   return read;
 }
 
@@ -110,10 +111,22 @@ result_t ZipArchive::ReadExtraFields(ZipEntry& entry) {
   return sOk;
 }
 
+// A false size can lead a walk to many entries before one descriptor, far away from them all.
+result_t ZipArchive::FindDescriptor(std::uint64_t& offset) {
+  if (!last_search_ || offset < last_search_->from || offset > last_search_->found) {
+    Search search{offset, offset};
+    const result_t found = Find(kDataDescriptor, kUnlimited, search.found);
+    if (Failed(found)) return found;
+    last_search_ = search;
+  }
+  offset = last_search_->found;
+  return sOk;
+}
+
 // Nothing but the place of the next header tells how wide a descriptor's sizes are.
 result_t ZipArchive::ReadDescriptor(ZipEntry& entry, std::uint64_t& descriptor_size) {
   std::uint64_t offset = entry.data_offset();
-  result_t found = Find(kDataDescriptor, kUnlimited, offset);
+  result_t found = FindDescriptor(offset);
   if (Failed(found)) return found;
 
   for (const Record& header : {kLocalHeader, kDirectoryHeader}) {

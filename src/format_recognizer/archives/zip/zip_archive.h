@@ -3,6 +3,7 @@
 // Broken records are eNotMatched; those beyond the data are what the window answers there.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,11 +12,15 @@
 namespace format_recognizer {
 
 struct ZipEntry {
+  // No name that tells a format is as long, and a directory can list one of 64 KiB over and over.
+  static constexpr std::uint64_t kLongestName = 32;
+
   std::uint64_t offset = 0;
-  std::string name;
+  std::string name;  // of a longer one, its end
   std::uint16_t version = 0;
   std::uint16_t flags = 0;
   std::uint16_t method = 0;
+  std::uint16_t name_size = 0;
   std::uint16_t extra_size = 0;
   std::uint64_t packed_size = 0;
   std::uint64_t size = 0;
@@ -71,17 +76,24 @@ class ZipArchive {
   static constexpr Record kZip64DirectoryEnd{"PK\6\6", 56};
   friend ZipEntry;
 
+  struct Search {
+    std::uint64_t from;
+    std::uint64_t found;
+  };
+
   result_t Read(const Record& record, std::uint64_t offset, Bytes& bytes);
   // Moves `offset` to the first such record that ends within `reach` bytes from it.
   result_t Find(const Record& record, std::uint64_t reach, std::uint64_t& offset);
 
   result_t ReadExtraFields(ZipEntry& entry);
+  result_t FindDescriptor(std::uint64_t& offset);
   result_t ReadDescriptor(ZipEntry& entry, std::uint64_t& descriptor_size);
   result_t ReadZip64Directory(std::uint64_t directory_end, ZipDirectory& directory);
 
   DataWindow window_;
   std::uint64_t size_;
   bool has_prefix_ = false;
+  std::optional<Search> last_search_;  // for a descriptor
 };
 
 }  // namespace format_recognizer
