@@ -372,25 +372,46 @@ INSTANTIATE_TEST_SUITE_P(All, BadFrames,
 
 class SecureConnections : public Connections {
  protected:
-  // Answers what became of the client's handshake.
+  SecureConnections() { host.emplace(); }
+
+  // These answer what became of the client's handshake.
   result_t ConnectBothTrusting(const TestCertificate& trusted) {
-    host.emplace();
-    const auto factory =
-        host->Make<remoting::ISecureLogicFactory>(remoting::CLSID_SecureLogicFactory);
     const auto own = root.Issue();
     std::vector<std::uint8_t> key(i2d_PrivateKey(own.key(), nullptr));
     std::uint8_t* end = key.data();
     i2d_PrivateKey(own.key(), &end);
     const auto own_der = own.Der(), trusted_der = trusted.Der();
     const std::array<byte_range_t, 1> chain{own_der}, roots{trusted_der};
+    return ConnectBothWith(
+        remoting::TlsServerSettings{.certificateChain = chain, .privateKey = key},
+        remoting::TlsClientSettings{.rootCertificates = roots});
+  }
 
+  result_t ConnectBothWithKeys(const secure_string_t& of_server, const secure_string_t& of_client) {
+    struct Keeper : Implements<remoting::IPresharedKeyCallback> {
+      result_t RequestPresharedKey(remoting::RecordRef, remoting::iana_cipher_suite::cipher_suite,
+                                   byte_range_t, bytes_t* out) override {
+        return *out = key, sOk;
+      }
+      bytes_t key;
+    };
+    const auto cryptor = host->Get<IMemoryCryptor>();
+    const auto keeper = MakeObject<Keeper>();
+    keeper->key = cryptor->EncryptString(of_server);
+    return ConnectBothWith(
+        remoting::TlsPskServerSettings{.callback = keeper.get()},
+        remoting::TlsPskClientSettings{.identify = cryptor->EncryptString("device"),
+                                       .key = cryptor->EncryptString(of_client)});
+  }
+
+  result_t ConnectBothWith(const auto& server_settings, const auto& client_settings) {
+    const auto factory =
+        host->Make<remoting::ISecureLogicFactory>(remoting::CLSID_SecureLogicFactory);
     ObjectPtr<remoting::IServerSecureLogic> logic;
     ConnectionOptions serving, connecting;
-    ThrowIfFailed(factory->CreateServerLogic(
-        remoting::TlsServerSettings{.certificateChain = chain, .privateKey = key}, logic.Ref()));
+    ThrowIfFailed(factory->CreateServerLogic(server_settings, logic.Ref()));
     ThrowIfFailed(logic->CreateSession(serving.session.Ref()));
-    ThrowIfFailed(factory->CreateClientSession(
-        remoting::TlsClientSettings{.rootCertificates = roots}, connecting.session.Ref()));
+    ThrowIfFailed(factory->CreateClientSession(client_settings, connecting.session.Ref()));
     const auto served = std::async(std::launch::async, [&] { Serve(serving); });
     try {
       Connect(connecting);
@@ -408,6 +429,19 @@ TEST_F(SecureConnections, CarryLargeAndSmallCalls) {
   const auto io = Remote<IRandomAccessIO>();
   const auto large = std::async([&] { EXPECT_EQ(Echo(*io, 3, 10'000'000), sOk); });
   for (std::size_t size = 0; size < 100; ++size) ASSERT_EQ(Echo(*io, 1, size * size * 7), sOk);
+}
+
+TEST_F(SecureConnections, AreMadeWithAPresharedKey) {
+  ASSERT_EQ(ConnectBothWithKeys("the secret", "the secret"), sOk);
+  const auto io = Remote<IRandomAccessIO>();
+  EXPECT_EQ(Echo(*io, 3, 1'000'000), sOk);
+  pattern->on_flush = [&] { return server->Close(), sOk; };
+  EXPECT_EQ(io->Flush(), eSessionClosed);
+}
+
+TEST_F(SecureConnections, AreNotMadeWithAnotherKey) {
+  EXPECT_EQ(ConnectBothWithKeys("the secret", "a guess"), remoting::eTlsFailure);
+  EXPECT_FALSE(server);
 }
 
 TEST_F(SecureConnections, AreNotMadeWithStrangers) {
