@@ -9,6 +9,7 @@
 
 #include "oxu/remoting/framework_interfaces/by_value.h"
 #include "oxu/remoting/framework_interfaces/remote_locator.h"
+#include "oxu/remoting/generator/property_arguments.h"
 #include "oxu/remoting/generator/remoted.h"
 
 namespace oxu::remoting {
@@ -37,7 +38,7 @@ OXU_REMOTED(FileProperties, IFileProperties, (GetPath), (GetAttributes), (GetCre
             (SetLastWriteTime), (SetLastAccessTime));
 OXU_REMOTED(DeletableIO, IDeletableIO, (Delete));
 OXU_REMOTED(IOProperties, IIOProperties, (GetProperty, Usual, MayBeNull),
-            (SetProperty, Usual, MayBeNull), (EnumProperties), (GetPropertyCount, MayBeNull));
+            (SetProperty, NoPointer, MayBeNull), (EnumProperties), (GetPropertyCount, MayBeNull));
 OXU_REMOTED(PropertyEnumerator, IPropertyEnumerator, (Reset), (Next, MayBeNull, MayBeNull), (Skip));
 
 constexpr ProxyStubEntry kFrameworkInterfaces[] = {

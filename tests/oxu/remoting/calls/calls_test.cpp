@@ -121,6 +121,30 @@ TEST_F(Calls, AShortWriteIsNoSuccess) {
             eUnreadableMessage);
 }
 
+TEST_F(Calls, APeerSetsNoPropertyThatHoldsAPointer) {
+  const variant_t address = std::int64_t{0x1000};
+  for (const auto& [id, is_pointer] :
+       {std::pair{0x30C00001u, true}, {0x08C00001, true}, {0x30500001, false}}) {
+    const vector_t<PropertyEntry> entries{{0x00400001, 1u}, {id, address}};
+    // Serves the last request again; the target is a proxy, which would send it on.
+    const auto reaches_target = [&](iid_t interface) {
+      const ScriptedChannel::Request request = channel->requests.back();
+      channel->requests.clear();
+      Serve(interface, channel->MakeProxy(interface).get(), request.method, request.bytes);
+      return !channel->requests.empty();
+    };
+    channel->MakeProxy<IIOProperties>()->SetProperty(id, &address);
+    EXPECT_NE(reaches_target(IIOProperties::Id), is_pointer);
+    channel->MakeProxy<IDataSourceContent>()->CreateIO(1, entries, nullptr);
+    EXPECT_NE(reaches_target(IDataSourceContent::Id), is_pointer);
+    const auto factory = channel->MakeProxy<IDataSourceContentFactory>();
+    factory->Create(1, entries, nullptr);
+    EXPECT_NE(reaches_target(IDataSourceContentFactory::Id), is_pointer);
+    factory->CreateForObject(nullptr, 1, entries, nullptr);
+    EXPECT_NE(reaches_target(IDataSourceContentFactory::Id), is_pointer);
+  }
+}
+
 TEST_F(Calls, NullValuesNeedTheFlags) {
   EXPECT_EQ(channel->MakeProxy<IIOProperties>()->SetProperty(5, nullptr), eSendFailed);
   EXPECT_TRUE(Traced("Passing a nullptr pointer is not supported on the given connection."));

@@ -9,6 +9,7 @@
 #include <oxu/remoting/message_sender.h>
 
 #include "messages.h"
+#include "oxu/runtime/process/live_objects.h"
 #include "remote_interfaces/module_metainfo_provider.h"
 
 namespace oxu::remoting {
