@@ -77,8 +77,8 @@ void Host::AddServices(const HostOptions& options) {
 }
 
 void Host::Shutdown() {
-  own_services_->Clear();
   default_services_->Close();
+  own_services_->Clear();
   QueryInterfaceOrThrow<IShutdown>(locator_.get())->Shutdown();
 }
 

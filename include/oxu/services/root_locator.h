@@ -11,8 +11,8 @@
 //
 // The locator and its services hold each other, so Shutdown must be called in the end, once. It
 // lets all services go: those that nobody else holds are gone, with their threads, when it returns.
-// The shared pool is stopped and its tasks are awaited, whoever holds it. From then on the locator
-// answers eInvalidState.
+// The shared pool and the timer are stopped and their tasks awaited, whoever holds them. From then
+// on the locator answers eInvalidState.
 //
 // Found in it are the tracer and the allocator; the registries of <oxu/runtime/value/metainfo.h>
 // and <oxu/services/registries.h>; the thread manager, an IThreadPool1 and an ITimer; serializers

@@ -3,8 +3,8 @@
 // Open files are not inherited by programs that the host starts. Share modes are advisory: they
 // bind the programs that open their files here (or use flock), and others not at all. One writer
 // that doesn't share writing keeps other such writers out, and readers that don't share writing; an
-// open that shares all it needs refuses nobody. Nobody may write or empty a file whose holder
-// doesn't share writing.
+// open that shares all it needs refuses nobody. While a holder doesn't share writing, nobody
+// opens the file to write or empty it.
 #pragma once
 
 #include <cstddef>

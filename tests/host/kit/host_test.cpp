@@ -34,7 +34,8 @@ TEST(Host, MakesEveryServiceOnceAndLeavesNothingBehind) {
         std::vector<std::jthread> seekers;
         for (auto& one : found) {
           seekers.emplace_back([&] {
-            EXPECT_EQ(host.locator()->GetInterface(id, 0, one.RefVoid()), sOk) << std::hex << id;
+            EXPECT_EQ(host.locator()->GetInterface(id, service.key, one.RefVoid()), sOk)
+                << std::hex << id;
           });
         }
         seekers.clear();

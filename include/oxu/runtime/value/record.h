@@ -14,10 +14,10 @@
 //   numbers, bool, enumerations, datetime_t, texts, variant_t, any_t    a single value
 //   guid_t, arrays and vectors of bytes                                 a single value
 //   a record                                                            a record in the record
-//   vector_t<T>, T[n]                                                   a list of these, but byte
-//   vectors optional_t<T>                                                       the same, or
-//   nothing any_record_t<T>              an owned record of type T or of one that derives from T,
-//   or none specific_data_t              bytes that the serializer's caller may encrypt
+//   vector_t<T>, T[n]                                                   a list, but not of vectors
+//   optional_t<T>                                                       the same, or nothing
+//   any_record_t<T>              an owned record of type T or of one that derives from T, or none
+//   specific_data_t              bytes that the serializer's caller may encrypt
 //
 // A field of another type does not compile. If the record derives from another record, the fields
 // of that one come first.

@@ -19,6 +19,7 @@
 #include "oxu/runtime/trace/trace_stream.h"
 #include "oxu/serialization/dispatcher/serialization_dispatcher.h"
 #include "oxu/services/system_dispatcher/system_dispatcher.h"
+#include "oxu/threading/timer/timer.h"
 #include "oxu/tracing/trace_channel/root_tracer.h"
 
 namespace oxu {
@@ -206,14 +207,18 @@ result_t RootServiceLocator::EnsureTimerService() {
   return result;
 }
 
-// To let go of the shared pool is not enough to end it: its own tasks may hold it. A thread of the
-// module can't wait for them, since they may be waiting for it.
+// To let go of the shared pool and the timer is not enough to end them: their own tasks may hold
+// them. A thread of the module can't wait for those, since they may be waiting for it.
 void RootServiceLocator::CloseBuiltInServices() {
   ObjectPtr<IThreadPool1> pool;
+  ObjectPtr<ITimer> timer;
   (void)built_in_services_.Find(IThreadPool1::Id, 0, pool.RefVoid());
+  (void)built_in_services_.Find(ITimer::Id, 0, timer.RefVoid());
   built_in_services_.Close();
+  if (OnModuleThread()) return;
+  if (timer) static_cast<Timer*>(timer.get())->Stop();
   ObjectPtr<IShutdown> end;
-  if (pool && !OnModuleThread() && Succeeded(oxu::QueryInterface(pool.get(), end))) end->Shutdown();
+  if (pool && Succeeded(oxu::QueryInterface(pool.get(), end))) end->Shutdown();
 }
 
 result_t RootServiceLocator::Shutdown() {

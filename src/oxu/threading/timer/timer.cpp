@@ -41,16 +41,20 @@ Timer::Timer(TracerRef tracer, ObjectPtr<IThreadPool1> pool)
 
 Timer::~Timer() {
   Trace(tracer_, kTraceDebug) << "Timer::~Timer";
+  Stop();
+  Trace(tracer_, kTraceInfo) << "Timer destroyed";
+}
+
+void Timer::Stop() {
   {
     ArmedTasks forgotten;  // may die, and then outside the lock
     const std::lock_guard guard(mutex_);
-    stopping_ = true;
+    if (std::exchange(stopping_, true)) return;
     std::swap(forgotten, armed_);
   }
   wake_.Set();
   thread_.Join();
   runs_->Stop();
-  Trace(tracer_, kTraceInfo) << "Timer destroyed";
 }
 
 result_t Timer::Set(IRunnable* task, duration_t delay) { return Arm(task, delay, 0); }
@@ -72,7 +76,8 @@ result_t Timer::Arm(IRunnable* task, duration_t interval, std::uint64_t duration
     bool wake;
     {
       const std::lock_guard guard(mutex_);
-      if (std::ranges::count(awaited_, task, &Awaited::task) != 0) return;
+      if (stopping_) return eInvalidState;
+      if (std::ranges::count(awaited_, task, &Awaited::task) != 0) return sOk;
       const std::uint64_t now = Now();
       // The millisecond in which this happens is partly over.
       const std::uint64_t start = interval == 0 ? now : now + 1;
@@ -84,6 +89,7 @@ result_t Timer::Arm(IRunnable* task, duration_t interval, std::uint64_t duration
       wake = due < wake_time_ || wake_time_ <= now;
     }
     if (wake) wake_.Set();
+    return sOk;
   });
 }
 

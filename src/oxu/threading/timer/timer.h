@@ -32,6 +32,9 @@ class Timer : public Implements<ITimer>, public ThreadOwner {
   result_t Cancel(IRunnable* task) override;
   result_t CancelAndWait(IRunnable* task) override;
 
+  // Forgets all tasks, refuses new ones, and waits for those that run. Never from one of them.
+  void Stop();
+
  private:
   // A task for which CancelAndWait is under way, and which nobody arms meanwhile.
   struct Awaited : boost::intrusive::list_base_hook<> {

@@ -297,8 +297,10 @@ class TlsSessionWithOpenSsl : public TlsSession {
                                 options + " >printed 2>&1";
     FILE* const client = popen(command.c_str(), "r");
     result_t result;
+    // Stays open while the client lives: a reset would overtake the alert that tells it why.
+    const int peer = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     {
-      Link link(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC), std::move(session));
+      Link link(dup(peer), std::move(session));
       result = link.Shake();
       if (result == sOk) {
         const std::string said = link.Read(5).text;
@@ -306,7 +308,9 @@ class TlsSessionWithOpenSsl : public TlsSession {
         link.Close();
       }
     }
+    shutdown(peer, SHUT_WR);
     pclose(client);
+    close(peer);
     close(listener);
     return {result, folder_.Read("printed")};
   }

@@ -125,6 +125,24 @@ TEST_F(RootLocatorTest, ShutdownWaitsForATaskThatHoldsTheSharedPool) {
   EXPECT_TRUE(over);
 }
 
+TEST_F(RootLocatorTest, ShutdownEndsATaskThatHoldsTheTimerToArmItselfAgain) {
+  Start();
+  std::atomic<int> runs = 0;
+  IRunnable* self = nullptr;
+  auto task = MakeObject<Task>([&, timer = Get<ITimer>()] {
+    timer->Set(self, 0);
+    ++runs;
+    runs.notify_all();
+  });
+  self = task.get();
+  const auto timer = Get<ITimer>();
+  ASSERT_EQ(timer->Set(self, 0), sOk);
+  runs.wait(0);
+  Stop();
+  EXPECT_EQ(timer->Set(self, 0), eInvalidState);
+  EXPECT_EQ(timer->Cancel(self), sFalse);
+}
+
 TEST_F(RootLocatorTest, FindsItsServicesUntilShutdown) {
   struct Case {
     iid_t id;
