@@ -53,7 +53,7 @@ struct IDataSourceContent : Interface<0xE001284A> {
 };
 
 // CLSID_DataSourceContentFactory. Whoever may call it chooses any plug-in and any of its
-// properties, pointers included: hand it to no peer that is trusted less than this process.
+// properties (a peer none that is a pointer): hand it to no peer that is trusted less.
 struct IDataSourceContentFactory : Interface<0xD410E281> {
   virtual result_t CreateForObject(IRandomAccessIO* source, std::uint32_t plugin,
                                    const vector_t<PropertyEntry>& properties,
