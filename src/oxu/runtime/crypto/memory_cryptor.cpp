@@ -21,8 +21,6 @@
 namespace oxu {
 namespace {
 
-constexpr char kSource[] = "oxu/sensitive_data/source/windows/dpapi_cryptor";
-
 // In front of the secret in a protected block.
 using Length = std::uint32_t;
 
@@ -62,8 +60,9 @@ bool SameBytes(byte_range_t a, byte_range_t b) {
   return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
 }
 
-[[noreturn]] void ThrowStorageFailure(string_view_t message, result_t result, std::int32_t line) {
-  exception error(message, OsError{platform::kGeneralFailure}, {kSource, line});
+[[noreturn]] void ThrowStorageFailure(string_view_t message, result_t result,
+                                      SourcePosition at = SourcePosition::Here()) {
+  exception error(message, OsError{platform::kGeneralFailure}, at);
   error.SetResult(result);
   throw error;
 }
@@ -85,7 +84,7 @@ bytes_t MemoryCryptor::EncryptBytes(byte_range_t plain) {
   block.append_zeroed(unused);
   if (const platform::Error error = EncryptForProcess(block)) {
     platform::SecureWipe(block.data(), block.size());
-    throw exception("Error encrypting memory", OsError{error}, {kSource, 107});
+    throw exception("Error encrypting memory", OsError{error});
   }
   return block;
 }
@@ -102,12 +101,12 @@ secure_bytes_t MemoryCryptor::DecryptBytes(byte_range_t block) {
   secure_bytes_t plain(block.begin(), block.end());
   if (plain.empty()) return plain;
   if (const platform::Error error = DecryptForProcess(plain)) {
-    throw exception("Error decrypting memory", OsError{error}, {kSource, 132});
+    throw exception("Error decrypting memory", OsError{error});
   }
   Length length;
   std::memcpy(&length, plain.data(), sizeof length);
   if (length > plain.size() - sizeof length) {
-    throw exception("Wrong plaintext size", {kSource, 141});
+    throw exception("Wrong plaintext size");
   }
   std::memmove(plain.data(), plain.data() + sizeof length, length);
   std::memset(plain.data() + length, 0, sizeof length);
@@ -171,7 +170,7 @@ bytes_t MemoryCryptor::Protect(IKeySource::Scope scope, byte_range_t entropy, by
   if (block.empty()) return blob;
   const result_t result =
       SealSecret(*keys_, scope, DecryptBytes(entropy), DecryptBytes(block), &blob);
-  if (Failed(result)) ThrowStorageFailure("CryptProtectData failure", result, 68);
+  if (Failed(result)) ThrowStorageFailure("CryptProtectData failure", result);
   return blob;
 }
 
@@ -179,7 +178,7 @@ bytes_t MemoryCryptor::Unprotect(IKeySource::Scope scope, byte_range_t entropy, 
   if (blob.empty()) return {};
   secure_bytes_t plain;
   const result_t result = OpenSecret(*keys_, scope, DecryptBytes(entropy), blob, &plain);
-  if (Failed(result)) ThrowStorageFailure("CryptUnprotectData failure", result, 49);
+  if (Failed(result)) ThrowStorageFailure("CryptUnprotectData failure", result);
   return EncryptBytes(plain);
 }
 

@@ -56,12 +56,12 @@ class MemoryCryptorTest : public ::testing::Test {
 
 // Runs an operation that must raise, and answers the result code of the exception.
 template <class Operation>
-result_t Raised(const char* text, int line, Operation operation) {
+result_t Raised(const char* text, Operation operation) {
   try {
     operation();
   } catch (const exception& error) {
     EXPECT_NE(std::string(error.what()).find(text), std::string::npos) << error.what();
-    EXPECT_EQ(error.position().line, line);
+    EXPECT_STREQ(error.position().file, "memory_cryptor.cpp");
     return error.GetResultCode();
   }
   ADD_FAILURE() << "nothing raised in place of " << text;
@@ -117,7 +117,7 @@ TEST_F(MemoryCryptorTest, ComparesSecrets) {
 
 TEST_F(MemoryCryptorTest, DamagedBlocksAreRaised) {
   const bytes_t block = cryptor->EncryptBytes(Bytes("secret"));
-  EXPECT_EQ(Raised("Error decrypting memory.", 132,
+  EXPECT_EQ(Raised("Error decrypting memory.",
                    [&] {
                      cryptor->DecryptBytes({block.begin(), block.end() - 1});
                    }),
@@ -125,7 +125,7 @@ TEST_F(MemoryCryptorTest, DamagedBlocksAreRaised) {
   // The length comes out as noise, which fits the block once in 2^28 times.
   bytes_t changed = block;
   changed[3] ^= 1;
-  Raised("Wrong plaintext size.", 141, [&] { cryptor->DecryptBytes(changed); });
+  Raised("Wrong plaintext size.", [&] { cryptor->DecryptBytes(changed); });
 
   secure_bytes_t plain;
   const auto results = QueryInterfaceOrThrow<IMemoryCryptorResults>(cryptor.get());
@@ -160,7 +160,7 @@ TEST_F(MemoryCryptorTest, StoredSecretsOpenOnlyWithAllThatTheyWereMadeWith) {
   const bytes_t entropy = cryptor->EncryptBytes(Bytes("entropy"));
   const bytes_t blob = machine->ProtectDataWithEntropy(entropy, secret);
   const auto refused = [&](byte_range_t with, byte_range_t changed) {
-    return Raised("CryptUnprotectData failure.", 49,
+    return Raised("CryptUnprotectData failure.",
                   [&] { machine->UnprotectDataWithEntropy(with, changed); });
   };
 
@@ -179,7 +179,7 @@ TEST_F(MemoryCryptorTest, WithoutASafeKeyNothingIsStored) {
   namespace fs = std::filesystem;
   const bytes_t secret = cryptor->EncryptBytes(Bytes("secret"));
   const auto protect = [&] { Make<IMachineDataProtector>()->ProtectDataWithEntropy({}, secret); };
-  const auto refused = [&] { return Raised("CryptProtectData failure.", 68, protect); };
+  const auto refused = [&] { return Raised("CryptProtectData failure.", protect); };
   protect();
   const fs::path key = folder.path() / "machine" / "oxu_secrets.key";
   struct stat status;
@@ -217,10 +217,10 @@ TEST_F(MemoryCryptorTest, HostsKeysComeFirst) {
   const bytes_t blob = machine->ProtectDataWithEntropy({}, secret);
   machine->UnprotectDataWithEntropy({}, blob);
   keys->value = 2;
-  Raised("CryptUnprotectData failure.", 49, [&] { machine->UnprotectDataWithEntropy({}, blob); });
-  EXPECT_EQ(Raised("CryptProtectData failure.", 68,
-                   [&] { Make<IUserDataProtector>()->ProtectData(secret); }),
-            eLocked);
+  Raised("CryptUnprotectData failure.", [&] { machine->UnprotectDataWithEntropy({}, blob); });
+  EXPECT_EQ(
+      Raised("CryptProtectData failure.", [&] { Make<IUserDataProtector>()->ProtectData(secret); }),
+      eLocked);
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
