@@ -104,6 +104,22 @@ TEST(Tnef, PresentsAttachments) {
   EXPECT_FALSE(services.tracer->Contains("failed to read"));
 }
 
+// A peer of a connection can pass one.
+TEST(Properties, OfEveryKindOfObjectRefuseANullValue) {
+  const MailServices services;
+  const Part root = services.Build(Source(TnefMail(kTnefHeader + InAttribute("one"))));
+  const Part tnef = PartsOf(root).at(0);
+  const Part outer = services.Build(Source("Content-Type: message/rfc822\r\n\r\nTo: a\r\n\r\nb"));
+  const Part plain = services.Build(Source("Content-Type: text/plain\r\n\r\nb"));
+  for (const Part& part :
+       {root, tnef, PartsOf(tnef).at(0), PartsOf(outer).at(0), PartsOf(plain).at(0)}) {
+    oxu::ObjectPtr<oxu::IIOProperties> properties;
+    ASSERT_EQ(oxu::QueryInterface(part.get(), properties), oxu::sOk);
+    EXPECT_EQ(properties->GetProperty(kPropertyKind, nullptr), oxu::eInvalidArgument);
+    EXPECT_TRUE(oxu::Failed(properties->SetProperty(kPropertyContentType, nullptr)));
+  }
+}
+
 TEST(Tnef, IsRewrittenInsideItsEncodingAgainAndAgain) {
   const auto mail = [](const std::string& stream) {
     std::string text =

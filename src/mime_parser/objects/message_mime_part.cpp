@@ -10,6 +10,7 @@ result_t MessageMimePart::Flush() {
 }
 
 result_t MessageMimePart::GetProperty(std::uint32_t id, oxu::variant_t* value) {
+  if (!value) return oxu::eInvalidArgument;
   if (id == kPropertyKind) return Answer<std::uint32_t>(*value, kEmbeddedMessage);
   return MimePart::GetProperty(id, value);
 }

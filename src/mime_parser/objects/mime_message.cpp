@@ -82,12 +82,14 @@ result_t MimeMessage::EnumerateParts(std::uint32_t, IMimePartEnumerator** out) {
 }
 
 result_t MimeMessage::GetProperty(std::uint32_t id, oxu::variant_t* value) {
+  if (!value) return oxu::eInvalidArgument;
   return PropertyAccess(context_.tracer, "MimeMessage").get(id, [&] {
     return readProperty(id, *value);
   });
 }
 
 result_t MimeMessage::SetProperty(std::uint32_t id, const oxu::variant_t* value) {
+  if (!value) return oxu::eInvalidArgument;
   const result_t result =
       PropertyAccess(context_.tracer, "MimeMessage")
           .set(id, *value, [&](const oxu::wstring_t& text) { return writeProperty(id, text); });

@@ -81,12 +81,14 @@ void MimePart::replaceContent(Slice bytes) noexcept {
 }
 
 result_t MimePart::GetProperty(std::uint32_t id, oxu::variant_t* value) {
+  if (!value) return oxu::eInvalidArgument;
   return PropertyAccess(context_.tracer, "MimePart").get(id, [&] {
     return readProperty(id, *value);
   });
 }
 
 result_t MimePart::SetProperty(std::uint32_t id, const oxu::variant_t* value) {
+  if (!value) return oxu::eInvalidArgument;
   const result_t result =
       PropertyAccess(context_.tracer, "MimePart").set(id, *value, [&](const oxu::wstring_t& text) {
         return writeProperty(id, text);

@@ -62,6 +62,7 @@ bool TnefMessage::IsModified() {
 }
 
 result_t TnefMessage::GetProperty(std::uint32_t id, oxu::variant_t* value) {
+  if (!value) return oxu::eInvalidArgument;
   return PropertyAccess(context().tracer, "TnefMessage").get(id, [&] {
     switch (id) {
       case kPropertyObjectType:

@@ -43,6 +43,7 @@ result_t TnefPart::SetSize(std::uint64_t size) {
 }
 
 result_t TnefPart::GetProperty(std::uint32_t id, oxu::variant_t* value) {
+  if (!value) return oxu::eInvalidArgument;
   return PropertyAccess(tracer_, "TnefPart").get(id, [&] { return readProperty(id, *value); });
 }
 
