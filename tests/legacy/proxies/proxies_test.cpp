@@ -311,6 +311,7 @@ TEST_F(LegacyProxies, StreamKeepsThePropertiesThatItDoesNotForward) {
   std::uint32_t number = 0;
   variant_t value;
   EXPECT_EQ(properties->GetProperty(6, &value), eNotFound);
+  EXPECT_EQ(properties->GetPropertyCount(nullptr), eInvalidArgument);  // as a peer may ask
   properties->GetPropertyCount(&number);
   EXPECT_EQ(number, 2u);
   ObjectPtr<IPropertyEnumerator> entries;

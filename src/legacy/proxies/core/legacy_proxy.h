@@ -62,6 +62,7 @@ class LegacyProxy : public ObjectBase,
     return Run([&] { *out = table_.Enumerate(identity(), mutex_).relinquish(); });
   }
   result_t GetPropertyCount(std::uint32_t* count) override {
+    if (!count) return eInvalidArgument;
     const std::lock_guard lock(mutex_);
     *count = table_.size();
     return sOk;
