@@ -66,7 +66,6 @@ TEST(Teardown, LastReleaseOnOwnThreadReturnsAndAnotherThreadDestroys) {
   unheld->Do([&, own = std::move(worker)]() mutable {
     own.reset();
     EXPECT_EQ(died_on, 0u);  // it waits for this very task
-    const ObjectPtr<Worker> as_before(unheld);
     EXPECT_GT(ModuleObjectCounter, living);
     released_on = platform::CurrentThreadId();
   });
