@@ -69,8 +69,7 @@ class SyncRequestCallback : public Implements<IHttpClientRequestCallback> {
 class HttpClientWrapperPplOldDeprecated
     : public Implements<IHttpClient, IHttpClientAcceptEncoding, IHttpClientRedirectProtocols,
                         IHttpClientCaCertificates, IHttpClientEncryptionInfo,
-                        IHttpClientCertificateHandler>,
-      public ThreadOwner {
+                        IHttpClientCertificateHandler> {
  public:
   HttpClientWrapperPplOldDeprecated(ClientEnvironment environment, const HttpClientConfig& config)
       : environment_(std::move(environment)),
@@ -86,11 +85,16 @@ class HttpClientWrapperPplOldDeprecated
     }
   }
 
-  ~HttpClientWrapperPplOldDeprecated() {
-    Trace(tracer_, kTraceInfo) << "~HttpClientWrapperPplOldDeprecated { " << this;
-    RequestController::CancelAndWaitAll(tracer_.get(), pending_);
-    connections_.CancelAndWait();
-    Trace(tracer_, kTraceInfo) << "~HttpClientWrapperPplOldDeprecated } " << this;
+  // The requests end before the destructor begins: a certificate handler is shown this client, and
+  // must find it whole.
+  template <class Counted>
+  static void OnLastRelease(Counted* client, void (*destroy)(void*)) noexcept {
+    client->destroy_ = destroy;
+    TearDown(client, [](void* object) {
+      auto* const self = static_cast<Counted*>(object);
+      self->EndRequests();
+      self->destroy_(object);
+    });
   }
 
   result_t SetProxySettings(const HttpProxySettings*) override {
@@ -248,6 +252,13 @@ class HttpClientWrapperPplOldDeprecated
     return {environment_.locator.get(), tracer_, environment_.io, settings, connections_};
   }
 
+  void EndRequests() {
+    Trace(tracer_, kTraceInfo) << "~HttpClientWrapperPplOldDeprecated { " << this;
+    RequestController::CancelAndWaitAll(tracer_.get(), pending_);
+    connections_.CancelAndWait();
+    Trace(tracer_, kTraceInfo) << "~HttpClientWrapperPplOldDeprecated } " << this;
+  }
+
   bool AcceptsChain(const ObjectPtr<IHttpCertificateHandler>& handler,
                     const CertificateRequestView& request, range_t<const CertificateView*> chain) {
     bool accepted = false;
@@ -274,6 +285,7 @@ class HttpClientWrapperPplOldDeprecated
   Options options_;
   network_casablanca::ClientConnections connections_;
   RequestController::Pending pending_;
+  void (*destroy_)(void*) = nullptr;
 };
 
 }  // namespace

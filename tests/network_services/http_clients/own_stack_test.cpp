@@ -51,6 +51,42 @@ TEST_F(OwnStackHttp2, LosesNoRequestToAServerThatEndsItsSessionsEarly) {
   EXPECT_EQ(server.Requests(50).size(), 50u);
 }
 
+struct OlderOwnClient : ClientTest {
+  OlderOwnClient() : ClientTest(kOwnStack) {}
+};
+
+TEST_F(OlderOwnClient, IsWholeForACertificateHandlerWhileItsLastReleaseWaits) {
+  struct Handler : Implements<IHttpCertificateHandler, IHttpClientRequestCallback> {
+    explicit Handler(ObjectPtr<CollectingTracer> tracer) : tracer(std::move(tracer)) {}
+    result_t OnHttpsValidateCertificates(IHttpClient* client, const HttpRequestInfo&,
+                                         range_t<const CertificateWithStatuses*>, bool*) override {
+      asked = true;
+      EXPECT_TRUE(
+          Eventually([&] { return tracer->Contains("~HttpClientWrapperPplOldDeprecated {"); }));
+      const ObjectPtr<IHttpClient> for_a_moment(client);
+      return sOk;
+    }
+    result_t OnRequestCompleted(const HttpRequestInfo&, const HttpResponseParams&,
+                                std::uint32_t) override {
+      return sOk;
+    }
+    result_t OnRequestFailed(const HttpRequestInfo&, result_t) override { return sOk; }
+
+    const ObjectPtr<CollectingTracer> tracer;
+    std::atomic<bool> asked = false;
+  };
+  const Nginx server(NginxWith(root_.Issue()));
+  const auto handler = MakeObject<Handler>(tracer_);
+  ObjectPtr<IHttpClient> client = MakeOlderClient();
+  QueryInterfaceOrThrow<IHttpClientCertificateHandler>(client.get())
+      ->SetCertificateHandler(handler.get());
+  ASSERT_EQ(client->SendRequestAsync(text::ToWide(server.HttpsUrl()), {}, RequestType::kGet,
+                                     nullptr, nullptr, handler.get(), nullptr),
+            sOk);
+  ASSERT_TRUE(Eventually([&] { return handler->asked.load(); }));
+  client.reset();
+}
+
 class OwnStack : public ClientTest, public testing::WithParamInterface<std::uint32_t> {
  protected:
   OwnStack() : ClientTest(kOwnStack) {}
