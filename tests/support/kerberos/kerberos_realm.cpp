@@ -3,16 +3,10 @@
 #include <cstdlib>
 #include <stdexcept>
 
-// The NTLM plug-in loses some memory in each exchange. It is built without frame pointers, so only
-// the slow unwinder finds it behind its allocations. GSSAPI itself may lose its handle of a
-// plug-in.
-extern "C" {
-[[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
-  return "leak:gssntlmssp.so\nleak:krb5int_open_plugin\n";
-}
-[[gnu::visibility("default")]] const char* __asan_default_options() {
+// The NTLM plug-in, whose leaks are suppressed, is built without frame pointers: only the slow
+// unwinder finds it behind its allocations.
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
   return "fast_unwind_on_malloc=0";
-}
 }
 
 namespace {

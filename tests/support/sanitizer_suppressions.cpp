@@ -4,3 +4,9 @@
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
   return "race:std::__exception_ptr::exception_ptr::_M_release\n";
 }
+
+// The NTLM plug-in loses some memory in each exchange. GSSAPI itself may lose its handle of a
+// plug-in, in any program that uses libcurl.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
+  return "leak:gssntlmssp.so\nleak:krb5int_open_plugin\n";
+}
