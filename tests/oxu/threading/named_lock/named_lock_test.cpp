@@ -34,20 +34,28 @@ class NamedLockTest : public ::testing::Test {
     return lock;
   }
 
-  // How many hold the lock, or wait for it, as the system sees it.
-  int Count(bool waiting, const char* name = "data") {
+  // The lines about the lock's file in one of the system's lists: of holders, or of those who wait.
+  int CountIn(const std::filesystem::path& list, bool waiting, const char* name) {
     struct stat status;
     EXPECT_EQ(stat((folder.path() / ("oxu_lock_" + std::string(name))).c_str(), &status), 0);
     const std::string file = ":" + std::to_string(status.st_ino) + " ";
-    std::ifstream locks("/proc/locks");
+    std::ifstream locks(list);
     int count = 0;
     for (std::string line; std::getline(locks, line);) {
       count += line.find(file) != line.npos && (line.find("->") != line.npos) == waiting;
     }
     return count;
   }
+  // By this process. Not from /proc/locks, which repeats and skips lines while others take locks.
+  int CountHeld(const char* name = "data") {
+    int count = 0;
+    for (const auto& open_file : std::filesystem::directory_iterator("/proc/self/fdinfo")) {
+      count += CountIn(open_file, false, name);
+    }
+    return count;
+  }
   void WaitUntilOneWaits() {
-    WaitFor([&] { return Count(true) == 1; });
+    WaitFor([&] { return CountIn("/proc/locks", true, "data") == 1; });
   }
 
   std::vector<std::string> TakeTrace() {
@@ -90,11 +98,11 @@ TEST_F(NamedLockTest, ReadersOfAProcessShareOneFileLock) {
   const auto lock = Make();
   EXPECT_EQ(lock->LockShared(), sOk);
   EXPECT_EQ(lock->LockShared(), sOk);
-  EXPECT_EQ(Count(false), 1);
+  EXPECT_EQ(CountHeld(), 1);
   EXPECT_EQ(lock->Unlock(), sOk);
-  EXPECT_EQ(Count(false), 1);
+  EXPECT_EQ(CountHeld(), 1);
   EXPECT_EQ(lock->Unlock(), sOk);
-  EXPECT_EQ(Count(false), 0);
+  EXPECT_EQ(CountHeld(), 0);
   EXPECT_THAT(TakeTrace(),
               ElementsAre("nrwl\tFirst read lock aquired for 'data'",
                           "nrwl\tAnother read lock aquired for 'data', readers count = 2",
@@ -104,8 +112,8 @@ TEST_F(NamedLockTest, ReadersOfAProcessShareOneFileLock) {
   EXPECT_EQ(lock->Unlock(), eInvalidState);
   EXPECT_EQ(lock->Lock(), sOk);
   EXPECT_EQ(Make(u"other")->Lock(), sOk);  // has nothing to do with it, and ends with its object
-  EXPECT_EQ(Count(false), 1);
-  EXPECT_EQ(Count(false, "other"), 0);
+  EXPECT_EQ(CountHeld(), 1);
+  EXPECT_EQ(CountHeld("other"), 0);
   EXPECT_EQ(lock->Unlock(), sOk);
   EXPECT_EQ(lock->Unlock(), eInvalidState);
 }
@@ -198,7 +206,7 @@ TEST_F(NamedLockTest, FactoryGivesOnlyLocksThatWork) {
   EXPECT_FALSE(lock);
   ASSERT_EQ(factory->CreateNamedLock(u"data", lock.Ref()), sOk);
   EXPECT_EQ(lock->Lock(), sOk);
-  EXPECT_EQ(Count(false), 1);
+  EXPECT_EQ(CountHeld(), 1);
 }
 
 }  // namespace
