@@ -156,7 +156,7 @@ result_t RequestController::ReadProgress(HttpProgressInfo* progress) const {
 TextRange RequestController::GetContentType(const Response& response) {
   TextRange type;
   for (const HttpHeaderItem& header : response.headers) {
-    if (EqualIgnoringCase(header.Name, "content-type")) type = header.Value;
+    if (oxu::text::EqualsIgnoreCaseAscii(header.Name, "content-type")) type = header.Value;
   }
   return type;
 }

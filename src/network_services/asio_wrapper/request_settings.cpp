@@ -59,7 +59,8 @@ RequestSettings MakeRequestSettings(const ClientEnvironment& environment, ITrace
                                     const optional_t<ProxySettings>& proxy) {
   if (arguments.type > RequestType::kHead) ThrowCheckResultFailed(eNotSupported);
   const std::string_view scheme = network::ParseUrl(arguments.url).scheme;
-  if (!EqualIgnoringCase(scheme, "http") && !EqualIgnoringCase(scheme, "https")) {
+  if (!oxu::text::EqualsIgnoreCaseAscii(scheme, "http") &&
+      !oxu::text::EqualsIgnoreCaseAscii(scheme, "https")) {
     ThrowCheckResultFailed(eInvalidArgument);
   }
 

@@ -30,8 +30,8 @@ constexpr std::uint16_t kProxyAuthenticationRequired = 407;
 
 bool IsRedirectAllowed(std::string_view url, std::uint32_t protocols) {
   const std::string_view scheme = url.substr(0, url.find(':'));
-  return (EqualIgnoringCase(scheme, "http") && protocols & kRedirectToHttp) ||
-         (EqualIgnoringCase(scheme, "https") && protocols & kRedirectToHttps);
+  return (oxu::text::EqualsIgnoreCaseAscii(scheme, "http") && protocols & kRedirectToHttp) ||
+         (oxu::text::EqualsIgnoreCaseAscii(scheme, "https") && protocols & kRedirectToHttps);
 }
 
 }  // namespace

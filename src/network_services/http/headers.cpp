@@ -8,16 +8,11 @@ namespace network_services::http_client {
 
 namespace {
 
-char ToLower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
-bool SameLetter(char a, char b) { return ToLower(a) == ToLower(b); }
+bool SameLetter(char a, char b) { return oxu::text::ToLowerAscii(a) == oxu::text::ToLowerAscii(b); }
 
 oxu::string_t ToString(std::string_view text) { return oxu::string_t(text.data(), text.size()); }
 
 }  // namespace
-
-bool EqualIgnoringCase(std::string_view a, std::string_view b) {
-  return std::ranges::equal(a, b, SameLetter);
-}
 
 std::size_t FindIgnoringCase(std::string_view text, std::string_view part) {
   const auto found = std::search(text.begin(), text.end(), part.begin(), part.end(), SameLetter);
@@ -51,7 +46,7 @@ void CheckHeaders(const HttpHeaders& headers) {
 
 void RemoveHeaders(HttpHeaders& headers, std::string_view name) {
   const auto named = [&](const HttpHeaderItem& header) {
-    return EqualIgnoringCase(ToView(header.Name), name);
+    return oxu::text::EqualsIgnoreCaseAscii(ToView(header.Name), name);
   };
   headers.erase(std::remove_if(headers.begin(), headers.end(), named), headers.end());
 }

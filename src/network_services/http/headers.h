@@ -11,7 +11,6 @@ namespace network_services::http_client {
 inline std::string_view ToView(TextRange text) { return {text.data(), text.size()}; }
 
 // Only ASCII letters have a case.
-bool EqualIgnoringCase(std::string_view a, std::string_view b);
 std::size_t FindIgnoringCase(std::string_view text, std::string_view part);
 
 // Adds a header for each line that has a colon, and answers how many the list has then. A status

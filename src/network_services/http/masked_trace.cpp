@@ -59,7 +59,8 @@ oxu::TraceStream& operator<<(oxu::TraceStream& stream, MaskedHeaders headers) {
 bool IsSecretHeader(std::string_view name) {
   constexpr std::string_view kNames[] = {"Authorization", "Proxy-Authorization", "Cookie",
                                          "Set-Cookie"};
-  return std::ranges::any_of(kNames, [&](auto secret) { return EqualIgnoringCase(name, secret); });
+  return std::ranges::any_of(
+      kNames, [&](auto secret) { return oxu::text::EqualsIgnoreCaseAscii(name, secret); });
 }
 
 }  // namespace network_services::http_client

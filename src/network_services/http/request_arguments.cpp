@@ -60,7 +60,8 @@ bool CheckUrlScheme(ITracer* tracer, string_view_t url) {
 bool CheckUrlScheme(ITracer* tracer, wstring_view_t url) {
   const string_t narrow = text::ToUtf8(url);
   const std::string_view scheme = SchemeOf(ToView(narrow));
-  return EqualIgnoringCase(scheme, "http") || EqualIgnoringCase(scheme, "https") ||
+  return oxu::text::EqualsIgnoreCaseAscii(scheme, "http") ||
+         oxu::text::EqualsIgnoreCaseAscii(scheme, "https") ||
          RefuseScheme(tracer, scheme, ToView(narrow));
 }
 

@@ -120,7 +120,7 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
     list.emplace_back(":authority", authority_);
     for (const HttpHeaderItem& header : request.headers) {
       const auto is_it = [&](std::string_view name) {
-        return EqualIgnoringCase(header.Name, name);
+        return oxu::text::EqualsIgnoreCaseAscii(header.Name, name);
       };
       if (std::ranges::none_of(kConnectionHeaders, is_it)) {
         list.emplace_back(header.Name, header.Value);

@@ -14,7 +14,6 @@
 namespace network_casablanca {
 
 using namespace oxu;
-using network_services::http_client::EqualIgnoringCase;
 
 namespace {
 
@@ -26,8 +25,8 @@ constexpr std::uint8_t kGzipMagic[] = {0x1F, 0x8B};
 std::unique_ptr<ContentDecoder> ContentDecoder::Create(TracerRef tracer, std::uint32_t allowed,
                                                        std::string_view coding,
                                                        std::size_t piece_size) {
-  const bool gzip = EqualIgnoringCase(coding, "gzip");
-  if (!gzip && !EqualIgnoringCase(coding, "deflate")) return nullptr;
+  const bool gzip = oxu::text::EqualsIgnoreCaseAscii(coding, "gzip");
+  if (!gzip && !oxu::text::EqualsIgnoreCaseAscii(coding, "deflate")) return nullptr;
   if (!(allowed & (gzip ? kDecodeGzip : kDecodeDeflate))) {
     Trace(tracer, kTraceInfo) << (gzip ? "Gzip" : "Deflate")
                               << " content encoder is disabled by user";

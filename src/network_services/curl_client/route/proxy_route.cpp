@@ -21,7 +21,7 @@ bool IsOffered(const HttpHeaders& headers, std::uint32_t type) {
   if (type == kProxyAuthAny || type > kProxyAuthNegotiate) return false;
   constexpr std::string_view kWords[] = {"", "BASIC", "NTLM", "NEGOTIATE"};
   return std::ranges::any_of(headers, [&](const HttpHeaderItem& header) {
-    return EqualIgnoringCase(ToView(header.Name), "PROXY-AUTHENTICATE") &&
+    return oxu::text::EqualsIgnoreCaseAscii(ToView(header.Name), "PROXY-AUTHENTICATE") &&
            FindIgnoringCase(ToView(header.Value), kWords[type]) != std::string_view::npos;
   });
 }

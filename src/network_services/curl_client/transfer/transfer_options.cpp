@@ -29,7 +29,7 @@ void SetUpload(CurlRequestHandles& handles, const Request& request) {
   handles.Set(CURLOPT_UPLOAD, true);
   handles.Set(CURLOPT_INFILESIZE_LARGE, size);
   const auto is_expect = [](const HttpHeaderItem& header) {
-    return EqualIgnoringCase(header.Name, "Expect");
+    return oxu::text::EqualsIgnoreCaseAscii(header.Name, "Expect");
   };
   if (size <= kSmallestAnnouncedBody &&
       std::ranges::none_of(request.params.HeaderFields, is_expect)) {
