@@ -78,7 +78,8 @@ TEST_F(MemoryCryptorTest, BlocksHideTheirSecretInWholeUnits) {
     const std::string secret(test.size, 's');
     const bytes_t block = cryptor->EncryptBytes(Bytes(secret));
     EXPECT_EQ(block.size(), test.block_size);
-    EXPECT_EQ(Text(block).find("sss"), std::string::npos);
+    // Any three bytes stand somewhere in the long block by chance, once in 170 runs.
+    EXPECT_EQ(Text(block).find(test.size < 100 ? "sss" : "ssssss"), std::string::npos);
     EXPECT_EQ(Text(MakeCryptor()->DecryptBytes(block)), secret);
   }
   EXPECT_TRUE(cryptor->DecryptBytes({}).empty());
