@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "filesystem_services/file_information/image_reader.h"
 #include "oxu/runtime/trace/failed_call.h"
 
@@ -24,15 +26,8 @@ constexpr struct {
 
 string_t LocaleName(std::uint32_t locale) {
   string_t name;
-  for (int shift = 28; shift >= 0; shift -= 4) name += "0123456789ABCDEF"[locale >> shift & 15];
+  for (int shift = 28; shift >= 0; shift -= 4) name += text::kUpperHexDigits[locale >> shift & 15];
   return name;
-}
-
-wstring_view_t Trimmed(wstring_view_t text) {
-  constexpr wstring_view_t kWhiteSpace = u" \t\n\v\f\r";
-  const std::size_t first = text.find_first_not_of(kWhiteSpace);
-  if (first == npos) return {};
-  return text.substr(first, text.find_last_not_of(kWhiteSpace) + 1 - first);
 }
 
 // Two 32-bit numbers, each with its more significant half first.
@@ -93,7 +88,7 @@ result_t VersionInfo::GetStrings(std::uint32_t locale, VersionStrings* strings) 
     result_t result = eNotFound;
     for (const auto& [key, field] : kStrings) {
       const wstring_t stored = block_.QueryText({"StringFileInfo", table, key});
-      const wstring_view_t value = Trimmed(stored);
+      const wstring_view_t value = text::Trim(std::u16string_view(stored), text::IsSpace);
       if (value.empty()) continue;
       (strings->*field).assign(value);
       result = sOk;

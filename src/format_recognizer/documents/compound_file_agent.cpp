@@ -1,5 +1,6 @@
 // Documents and installers in compound files, by the first telling name in their directory.
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/string_view.h>
 
 #include "format_recognizer/documents/compound_file.h"
@@ -24,9 +25,7 @@ constexpr struct {
 };
 
 bool IsNamed(const CompoundEntry& entry, std::u16string_view upper_case) {
-  return std::ranges::equal(entry.name, upper_case, [](char16_t unit, char16_t upper) {
-    return (unit >= u'a' && unit <= u'z' ? unit - (u'a' - u'A') : unit) == upper;
-  });
+  return std::ranges::equal(entry.name, upper_case, {}, oxu::text::ToUpperAscii);
 }
 
 // Installers pack two characters into each unit.

@@ -15,13 +15,6 @@ constexpr bool isControl(unsigned char c) { return c < ' ' || c == 0x7F; }
 // Printable, and no space.
 constexpr bool isVisible(unsigned char c) { return c > ' ' && c < 0x7F; }
 
-// -1 for a byte that is no hexadecimal digit.
-constexpr int hexValue(unsigned char c) {
-  if (isDigit(c)) return c - '0';
-  const int letter = (c | 0x20) - 'a';
-  return letter >= 0 && letter < 6 ? letter + 10 : -1;
-}
-
 // What lines end in that are written after the example of `lineBreak`. That may have any number of
 // CRs before its LF, which is not to be repeated for each part and parameter.
 constexpr std::string_view lineBreakStyle(std::string_view lineBreak) {

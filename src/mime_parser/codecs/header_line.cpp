@@ -4,6 +4,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/base64.h>
 
 #include "mime_parser/codecs/base64.h"
@@ -54,7 +55,7 @@ void decodeQ(std::string_view text, std::string& out) {
     } else if (held.empty() && c != '=') {
       out += c;
     } else if ((held += c).size() == 3) {
-      const int value = hexValue(held[1]) << 4 | hexValue(held[2]);
+      const int value = oxu::text::HexDigitValue(held[1]) << 4 | oxu::text::HexDigitValue(held[2]);
       out += value < 0 ? held : std::string(1, static_cast<char>(value));
       held.clear();
     }

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <utility>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "mime_parser/codecs/characters.h"
 
 namespace Encoding {
@@ -13,7 +15,7 @@ constexpr int kLastColumn = 75;
 
 constexpr auto kHexValues = [] {
   std::array<std::int8_t, 256> values{};
-  for (int c = 0; c < 256; ++c) values[c] = static_cast<std::int8_t>(mime::hexValue(c));
+  for (int c = 0; c < 256; ++c) values[c] = static_cast<std::int8_t>(oxu::text::HexDigitValue(c));
   return values;
 }();
 
@@ -111,9 +113,8 @@ void QuotedPrintableEncoder::putLiteral(char c) {
 }
 
 void QuotedPrintableEncoder::putEscaped(unsigned char c) {
-  constexpr char kDigits[] = "0123456789ABCDEF";
   advance(3);
-  out_ += {'=', kDigits[c >> 4], kDigits[c & 15]};
+  out_ += {'=', oxu::text::kUpperHexDigits[c >> 4], oxu::text::kUpperHexDigits[c & 15]};
 }
 
 void QuotedPrintableEncoder::advance(int width) {
@@ -178,7 +179,7 @@ char* QuotedPrintableDecoder::decode(unsigned char c, char* out) {
     case State::kAfterEquals:
       if (kHexValues[c] >= 0) {
         if (heldCount_ == 1) return hold(static_cast<char>(c), out);
-        *out++ = static_cast<char>(mime::hexValue(held_[1]) << 4 | kHexValues[c]);
+        *out++ = static_cast<char>(oxu::text::HexDigitValue(held_[1]) << 4 | kHexValues[c]);
         heldCount_ = 0;
         state_ = State::kNormal;
         return out;

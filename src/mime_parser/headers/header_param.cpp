@@ -5,6 +5,7 @@
 #include <limits>
 #include <optional>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/string_view.h>
 
 #include "mime_parser/codecs/characters.h"
@@ -114,12 +115,13 @@ class StructuredValueReader {
 // An escape has one or two digits, and always takes three bytes.
 void percentDecode(std::string_view text, std::string& out) {
   for (std::size_t at = 0; at < text.size(); ++at) {
-    const int high = text[at] == '%' && at + 2 < text.size() ? hexValue(text[at + 1]) : -1;
+    const int high =
+        text[at] == '%' && at + 2 < text.size() ? oxu::text::HexDigitValue(text[at + 1]) : -1;
     if (high < 0) {
       out += text[at];
       continue;
     }
-    const int low = hexValue(text[at += 2]);
+    const int low = oxu::text::HexDigitValue(text[at += 2]);
     out += static_cast<char>(low < 0 ? high : high << 4 | low);
   }
 }

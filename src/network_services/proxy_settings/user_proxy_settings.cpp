@@ -38,9 +38,7 @@ std::optional<Variable> FindVariable(std::string name) {
   std::string value = ReadVariable(name);
   // A web server sets HTTP_PROXY to what its client sends as "Proxy".
   if (value.empty() && name != "http_proxy") {
-    for (char& character : name) {
-      if ('a' <= character && character <= 'z') character -= 'a' - 'A';
-    }
+    std::ranges::transform(name, name.begin(), text::ToUpperAscii);
     value = ReadVariable(name);
   }
   if (value.empty()) return {};

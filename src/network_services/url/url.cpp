@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include <oxu/runtime/text/ascii.h>
+
 namespace oxu::network {
 namespace {
 
@@ -10,23 +12,19 @@ constexpr char kPasswordWithoutLogin[] = "URL string can not contain password wi
 constexpr char kPortWithoutHost[] =
     "URL string can not contain port without a host name or address";
 
-constexpr bool IsDigit(auto ch) { return '0' <= ch && ch <= '9'; }
-constexpr bool IsLetter(auto ch) { return ('a' <= ch && ch <= 'z') || ('A' <= ch && ch <= 'Z'); }
 constexpr bool EndsAuthority(auto ch) { return ch == '/' || ch == '?' || ch == '#'; }
 constexpr bool IsDelimiter(auto ch) { return EndsAuthority(ch) || ch == ':' || ch == '@'; }
 
 // Whether the text is the lower-case word in any letter case.
 template <class Char>
 bool IsWord(basic_string_view_t<Char> text, std::string_view word) {
-  return std::ranges::equal(text, word, [](Char ch, char letter) {
-    return ch == letter || (IsLetter(ch) && (ch | 0x20) == letter);
-  });
+  return std::ranges::equal(text, word, {}, text::ToLowerAscii);
 }
 
 template <class Char>
 bool IsSchemeName(basic_string_view_t<Char> name) {
-  return !name.empty() && IsLetter(name.front()) && std::ranges::all_of(name, [](Char ch) {
-    return IsLetter(ch) || IsDigit(ch) || ch == '+' || ch == '-' || ch == '.';
+  return !name.empty() && text::IsLetter(name.front()) && std::ranges::all_of(name, [](Char ch) {
+    return text::IsLetterOrDigit(ch) || ch == '+' || ch == '-' || ch == '.';
   });
 }
 
@@ -80,7 +78,7 @@ class Parser {
 
     const Char* const next = std::find_if(rest, end_, IsDelimiter<Char>);
     const bool is_password = next != end_ && *next == '@';
-    const bool is_port = (next == end_ || *next == '/') && std::all_of(rest, next, IsDigit<Char>);
+    const bool is_port = (next == end_ || *next == '/') && std::all_of(rest, next, text::IsDigit);
     if (is_password || is_port || !IsSchemeName(candidate)) return true;
     take(0);
     return false;

@@ -71,7 +71,7 @@ constexpr Capitals kCapitals[] = {
 }  // namespace
 
 char16_t ToLower(char16_t unit) {
-  if (unit < 0x80) return static_cast<char16_t>(ToLowerAscii(unit));
+  if (unit < 0x80) return ToLowerAscii(unit);
   const Capitals* const run =
       std::partition_point(std::begin(kCapitals), std::end(kCapitals),
                            [unit](const Capitals& c) { return c.last < unit; });

@@ -4,27 +4,24 @@
 #include <string_view>
 #include <type_traits>
 
+#include <oxu/runtime/text/ascii.h>
+
 namespace network_services::url_normalizer {
+
+using oxu::text::HexDigitValue;
+using oxu::text::IsDigit;
+using oxu::text::IsLetter;
+using oxu::text::ToLowerAscii;
 
 template <class Char>
 constexpr char32_t CodeOf(Char character) {
   return static_cast<std::make_unsigned_t<Char>>(character);
 }
 
-constexpr bool IsLetter(char32_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
-constexpr bool IsDigit(char32_t c) { return c >= '0' && c <= '9'; }
 constexpr bool IsControl(char32_t c) { return c < 0x20 || c == 0x7F; }
 
 constexpr bool IsOneOf(char32_t c, std::string_view ascii) {
   return c < 0x80 && ascii.find(static_cast<char>(c)) != ascii.npos;
-}
-
-constexpr char32_t ToLowerAscii(char32_t c) { return IsLetter(c) ? c | 0x20 : c; }
-
-// 16 for what is no hexadecimal digit.
-constexpr unsigned DigitValue(char32_t c) {
-  if (IsDigit(c)) return c - '0';
-  return IsLetter(c) && ToLowerAscii(c) <= 'f' ? ToLowerAscii(c) - 'a' + 10 : 16;
 }
 
 // What must stay escaped between "//" and the path: written out, it would make the URL name
@@ -37,9 +34,9 @@ constexpr bool EndsOrSplitsAuthority(char32_t c) {
 template <class Char>
 constexpr int EscapedByte(std::basic_string_view<Char> text) {
   if (text.size() < 3 || text[0] != '%') return -1;
-  const unsigned high = DigitValue(CodeOf(text[1]));
-  const unsigned low = DigitValue(CodeOf(text[2]));
-  return high < 16 && low < 16 ? static_cast<int>(high * 16 + low) : -1;
+  const int high = HexDigitValue(text[1]);
+  const int low = HexDigitValue(text[2]);
+  return high >= 0 && low >= 0 ? high * 16 + low : -1;
 }
 
 enum class LetterCase { kLower, kUpper };
@@ -47,7 +44,7 @@ enum class LetterCase { kLower, kUpper };
 template <class String>
 void AppendEscape(unsigned char byte, LetterCase letters, String& out) {
   const char* const digits =
-      letters == LetterCase::kLower ? "0123456789abcdef" : "0123456789ABCDEF";
+      letters == LetterCase::kLower ? oxu::text::kLowerHexDigits : oxu::text::kUpperHexDigits;
   out.push_back('%');
   out.push_back(digits[byte >> 4]);
   out.push_back(digits[byte & 0xF]);

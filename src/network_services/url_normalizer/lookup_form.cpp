@@ -49,7 +49,7 @@ char32_t TakeDecoded(string_view& text) {
 }
 
 void AppendLowerCase(string_view text, string_t& out) {
-  for (const char byte : text) out.push_back(static_cast<char>(ToLowerAscii(CodeOf(byte))));
+  for (const char byte : text) out.push_back(ToLowerAscii(byte));
 }
 
 void AppendEscapedAnew(string_view text, string_view reserved, string_t& out) {

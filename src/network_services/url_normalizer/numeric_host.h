@@ -22,7 +22,7 @@ std::optional<std::uint32_t> ParseAddressPart(std::basic_string_view<Char> part)
   }
   std::uint64_t number = 0;
   for (const Char character : part) {
-    const unsigned digit = DigitValue(CodeOf(character));
+    const auto digit = static_cast<unsigned>(HexDigitValue(character));
     number = number * base + digit;
     if (digit >= base || number > 0xFFFFFFFF) return std::nullopt;
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "oxu/runtime/file/attributes.h"
 #include "oxu/runtime/file/directory.h"
 #include "oxu/runtime/file/file.h"
@@ -13,9 +15,7 @@ namespace {
 
 std::u16string AsciiLowerCase(std::u16string_view name) {
   std::u16string lower(name);
-  for (char16_t& ch : lower) {
-    if (ch >= u'A' && ch <= u'Z') ch += u'a' - u'A';
-  }
+  for (char16_t& ch : lower) ch = text::ToLowerAscii(ch);
   return lower;
 }
 

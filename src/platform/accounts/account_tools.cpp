@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <vector>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "platform/errors/native_error.h"
 #include "platform/files/file.h"
 #include "platform/process/identity.h"
@@ -78,11 +80,9 @@ Error MakeInput(std::initializer_list<std::string_view> pieces, File* input) {
 
 bool IsPlainAccountName(std::string_view name) {
   constexpr std::size_t kLongest = 32;
-  const auto may_begin = [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-  };
+  const auto may_begin = [](char c) { return text::IsLetter(c) || c == '_'; };
   const auto may_follow = [&](char c) {
-    return may_begin(c) || (c >= '0' && c <= '9') || c == '.' || c == '-';
+    return may_begin(c) || text::IsDigit(c) || c == '.' || c == '-';
   };
   return !name.empty() && name.size() <= kLongest && may_begin(name[0]) &&
          std::all_of(name.begin(), name.end(), may_follow);

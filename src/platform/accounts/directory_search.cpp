@@ -62,8 +62,7 @@ Error Translate(int code) {
 
 bool IsHostName(std::string_view name) {
   return !name.empty() && name.size() <= 253 && std::all_of(name.begin(), name.end(), [](char c) {
-    c = text::ToLowerAscii(c);
-    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '.';
+    return text::IsLetterOrDigit(c) || c == '-' || c == '.';
   });
 }
 

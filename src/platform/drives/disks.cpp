@@ -2,6 +2,8 @@
 #include <cstdio>
 #include <sstream>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "platform/drives/drive_inventory.h"
 #include "platform/drives/sys_folder.h"
 #include "platform/files/path.h"
@@ -12,20 +14,15 @@ namespace {
 
 constexpr std::uint64_t kKernelSectorSize = 512;  // whatever the disk's own is
 
-constexpr bool IsDigit(char ch) { return ch >= '0' && ch <= '9'; }
-
 std::string IdText(std::string text) {
   for (char& ch : text) {
-    const bool letter = (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z');
-    if (!letter && !IsDigit(ch)) ch = '_';
+    if (!text::IsLetterOrDigit(ch)) ch = '_';
   }
   return text;
 }
 
 std::string UpperIdText(std::string text) {
-  for (char& ch : text) {
-    if (ch >= 'a' && ch <= 'z') ch = static_cast<char>(ch - 'a' + 'A');
-  }
+  std::ranges::transform(text, text.begin(), text::ToUpperAscii);
   return IdText(std::move(text));
 }
 
@@ -38,7 +35,7 @@ std::string HexAttribute(const SysFolder& device, std::string_view name) {
 
 // "ata3" and "session1", but not "ata_port".
 bool IsNumbered(std::string_view name, std::string_view stem) {
-  return name.starts_with(stem) && name.size() > stem.size() && IsDigit(name[stem.size()]);
+  return name.starts_with(stem) && name.size() > stem.size() && text::IsDigit(name[stem.size()]);
 }
 
 // A namespace that several controllers may share hangs below none of them.
@@ -159,10 +156,10 @@ std::optional<Disk> ReadDisk(const SysFolder& block) {
 // "sda", "nvme0n1" and "mmcblk0", but not their partitions.
 bool NamesWholeDisk(std::string_view name) {
   for (const std::string_view stem : {"sd", "hd", "vd", "xvd"}) {
-    if (name.starts_with(stem)) return !IsDigit(name.back());
+    if (name.starts_with(stem)) return !text::IsDigit(name.back());
   }
   if (IsNumbered(name, "nvme")) return name.find_first_of("pc") == name.npos;
-  return IsNumbered(name, "mmcblk") && std::ranges::all_of(name.substr(6), IsDigit);
+  return IsNumbered(name, "mmcblk") && std::ranges::all_of(name.substr(6), text::IsDigit);
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "platform/files/path.h"
 #include "platform/files/whole_file.h"
 
@@ -60,9 +62,7 @@ std::uint32_t SysFolder::DeviceNumber() const {
 
 std::string WithoutBlanks(std::string_view text) {
   constexpr std::string_view kBlanks(" \t\r\n\0", 5);
-  const std::size_t first = text.find_first_not_of(kBlanks);
-  if (first == text.npos) return {};
-  return std::string(text.substr(first, text.find_last_not_of(kBlanks) + 1 - first));
+  return std::string(text::Trim(text, [=](char ch) { return kBlanks.find(ch) != kBlanks.npos; }));
 }
 
 }  // namespace oxu::platform

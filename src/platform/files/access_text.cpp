@@ -6,6 +6,8 @@
 #include <charconv>
 #include <iterator>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "platform/errors/native_error.h"
 
 namespace oxu::platform {
@@ -41,10 +43,8 @@ constexpr Account kAccounts[] = {
     {"BU", 0010}, {"S-1-5-32-545", 0010},  // users of this computer
 };
 
-constexpr bool IsUpper(char ch) { return 'A' <= ch && ch <= 'Z'; }
-
 bool IsAccount(std::string_view text) {
-  if (text.size() == 2) return IsUpper(text[0]) && IsUpper(text[1]);
+  if (text.size() == 2) return text::IsUpper(text[0]) && text::IsUpper(text[1]);
   return text.starts_with("S-1-") && text.size() > 4 &&
          text.find_first_not_of("0123456789-", 4) == text.npos;
 }

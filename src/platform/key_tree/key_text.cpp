@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/text_convert.h>
 
 #include "platform/key_tree/key_node.h"
@@ -73,7 +74,7 @@ class Writer {
 
   void WriteHex(std::uint32_t number, int least_digits) {
     if (number > 0xF || least_digits > 1) WriteHex(number >> 4, least_digits - 1);
-    text_ += u"0123456789abcdef"[number & 0xF];
+    text_ += text::kLowerHexDigits[number & 0xF];
   }
 
   std::u16string text_{std::u16string(kHeader) + u'\n'};
@@ -209,15 +210,9 @@ class Reader {
     std::uint32_t number = 0;
     std::size_t digits = 0;
     for (; digits < most_digits && digits < rest_.size(); ++digits) {
-      const char16_t unit = rest_[digits];
-      const char16_t lower = unit | 0x20;
-      if (unit >= u'0' && unit <= u'9') {
-        number = number << 4 | (unit - u'0');
-      } else if (lower >= u'a' && lower <= u'f') {
-        number = number << 4 | (lower - u'a' + 10);
-      } else {
-        break;
-      }
+      const int digit = text::HexDigitValue(rest_[digits]);
+      if (digit < 0) break;
+      number = number << 4 | digit;
     }
     rest_.remove_prefix(digits);
     return digits > 0 ? std::optional(number) : std::nullopt;

@@ -8,6 +8,8 @@
 #include <mutex>
 #include <utility>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "platform/files/whole_file.h"
 #include "platform/key_tree/key_node.h"
 #include "platform/key_tree/key_text.h"
@@ -152,7 +154,7 @@ std::u16string FoldCase(std::u16string_view name) {
   std::u16string folded(name);
   for (char16_t& unit : folded) {
     if (unit < 0x80) {
-      if (unit >= u'a' && unit <= u'z') unit -= u'a' - u'A';
+      unit = text::ToUpperAscii(unit);
     } else if (unicode) {
       const wint_t upper = towupper_l(unit, unicode);
       if (upper < 0x10000) unit = static_cast<char16_t>(upper);

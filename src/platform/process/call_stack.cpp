@@ -10,6 +10,8 @@
 #include <cstring>
 #include <string_view>
 
+#include <oxu/runtime/text/ascii.h>
+
 namespace oxu::platform {
 namespace {
 
@@ -101,8 +103,8 @@ bool FindModule(std::uint64_t address, ModuleRecord* module) {
   module->size = search.size;
   module->id.clear();
   for (std::size_t i = 0; i < search.id_size; ++i) {
-    module->id += "0123456789ABCDEF"[search.id[i] >> 4];
-    module->id += "0123456789ABCDEF"[search.id[i] & 0xF];
+    module->id += text::kUpperHexDigits[search.id[i] >> 4];
+    module->id += text::kUpperHexDigits[search.id[i] & 0xF];
   }
   return true;
 }

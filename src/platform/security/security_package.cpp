@@ -12,6 +12,8 @@
 #include <gssapi/gssapi.h>
 #include <gssapi/gssapi_ext.h>
 
+#include <oxu/runtime/text/ascii.h>
+
 namespace oxu::platform {
 namespace {
 
@@ -119,9 +121,7 @@ std::string FullName(SecurityPackage package, const ExplicitUser& user) {
   if (user.domain.empty()) return user.name;
   if (package == SecurityPackage::kNtlm) return user.domain + "\\" + user.name;
   std::string realm = user.domain;
-  for (char& letter : realm) {
-    if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
-  }
+  for (char& letter : realm) letter = text::ToUpperAscii(letter);
   return user.name + "@" + realm;
 }
 

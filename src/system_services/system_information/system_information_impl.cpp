@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdio>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "platform/accounts/sid.h"
 #include "platform/process/environment.h"
 #include "system_services/system_information/os_description.h"
@@ -17,11 +19,8 @@ constexpr char kTag[] = "sssi\t";
 std::string_view CleanSerial(std::string_view serial) {
   serial = serial.substr(0, serial.find('\0'));
   const auto printable = [](char c) { return c >= 32 && c <= 126; };
-  const std::size_t first = serial.find_first_not_of(' ');
-  if (serial.size() < 2 || first == serial.npos || !std::ranges::all_of(serial, printable)) {
-    return {};
-  }
-  return serial.substr(first, serial.find_last_not_of(' ') + 1 - first);
+  if (serial.size() < 2 || !std::ranges::all_of(serial, printable)) return {};
+  return text::Trim(serial, text::IsSpace);
 }
 
 }  // namespace

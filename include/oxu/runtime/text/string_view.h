@@ -16,6 +16,8 @@
 #include <string_view>
 #include <type_traits>
 
+#include <oxu/runtime/text/ascii.h>
+
 namespace oxu {
 
 // What a search answers when nothing is found, and "up to the end" where a count is asked for.
@@ -187,8 +189,6 @@ using wstring_view_t = basic_string_view_t<char16_t>;  // UTF-16
 
 // Comparisons that take A to Z for a to z, and no other characters for each other.
 namespace text {
-
-constexpr char ToLowerAscii(char ch) { return 'A' <= ch && ch <= 'Z' ? char(ch + 32) : ch; }
 
 // -1, 0 or 1. Bytes compare as signed numbers: those above 0x7F order before all of ASCII.
 constexpr int CompareIgnoreCaseAscii(string_view_t a, string_view_t b) {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/fixed_string.h>
 #include <oxu/runtime/text/string_view.h>
 
@@ -25,12 +26,11 @@ constexpr std::array<std::uint8_t, 16> GuidToBigEndianBytes(const guid_t& guid) 
 
 // 36 upper-case characters, without braces.
 constexpr fixed_string_t<36> FormatGuid(const guid_t& guid) {
-  constexpr std::string_view kDigits = "0123456789ABCDEF";
   fixed_string_t<36> text;
   for (std::size_t index = 0; index < guid.bytes.size(); ++index) {
     if (index == 4 || index == 6 || index == 8 || index == 10) text.append('-');
-    text.append(kDigits[guid.bytes[index] >> 4]);
-    text.append(kDigits[guid.bytes[index] & 0xF]);
+    text.append(oxu::text::kUpperHexDigits[guid.bytes[index] >> 4]);
+    text.append(oxu::text::kUpperHexDigits[guid.bytes[index] & 0xF]);
   }
   return text;
 }

@@ -16,6 +16,7 @@
 #include <string_view>
 
 #include <oxu/runtime/result.h>
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/basic_string.h>
 #include <oxu/runtime/text/fixed_string.h>
 #include <oxu/runtime/value/range.h>
@@ -309,7 +310,7 @@ class AddressReader {
     const char* const first = at_;
     std::uint64_t number = 0;
     for (; at_ != end_; ++at_) {
-      const unsigned digit = Digit(*at_);
+      const auto digit = static_cast<unsigned>(oxu::text::HexDigitValue(*at_));
       if (digit >= base) break;
       number = number * base + digit;
       if (number > largest) return false;
@@ -352,7 +353,7 @@ class AddressReader {
     int count = 0;
     int gap = Skip("::") ? 0 : -1;
     bool more = gap < 0;
-    while (at_ != quad && (more || (at_ != end_ && Digit(*at_) < 16))) {
+    while (at_ != quad && (more || (at_ != end_ && oxu::text::HexDigitValue(*at_) >= 0))) {
       if (count == total || !ReadNumber(groups[count], 16)) return false;
       ++count;
       more = false;
@@ -386,13 +387,6 @@ class AddressReader {
   bool ReadPort(std::uint16_t& out) { return !Skip(":") || ReadNumber(out); }
 
  private:
-  static constexpr unsigned Digit(char character) {
-    if (character >= '0' && character <= '9') return static_cast<unsigned>(character - '0');
-    if (character >= 'a' && character <= 'f') return static_cast<unsigned>(character - 'a' + 10);
-    if (character >= 'A' && character <= 'F') return static_cast<unsigned>(character - 'A' + 10);
-    return ~0u;
-  }
-
   const char* at_;
   const char* end_;
 };

@@ -7,6 +7,7 @@
 
 #include <oxu/network_services/http/http_errors.h>
 #include <oxu/runtime/exception.h>
+#include <oxu/runtime/text/ascii.h>
 
 #include "network_services/curl_client/engine/curl_handles.h"
 
@@ -69,8 +70,7 @@ CurlUrl CurlUrl::Parse(std::string text) {
   }
   if (url.host.empty()) oxu::ThrowCheckResultFailed(eInvalidUrl);
   if (url.host.front() == '[') url.host = url.host.substr(1, url.host.size() - 2);
-  std::ranges::transform(url.host, url.host.begin(),
-                         [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
+  std::ranges::transform(url.host, url.host.begin(), oxu::text::ToLowerAscii);
   const std::string port = handle.Get(CURLUPART_PORT);
   url.names_port = !port.empty();
   url.port = url.names_port ? static_cast<std::uint16_t>(std::stoi(port)) : url.https ? 443 : 80;

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include <oxu/runtime/text/ascii.h>
+
 namespace oxu {
 namespace {
 
@@ -93,7 +95,6 @@ class Writer {
   }
 
   void WriteEscape(unsigned char ch) {
-    constexpr char kDigits[] = "0123456789ABCDEF";
     constexpr char kNames[] = "\0\0\0\0\0\0\0\0btn\0fr";
     text_ += '\\';
     if (ch >= ' ') {
@@ -102,8 +103,8 @@ class Writer {
       text_ += kNames[ch];
     } else {
       text_ += "u00";
-      text_ += kDigits[ch >> 4];
-      text_ += kDigits[ch & 0xF];
+      text_ += text::kUpperHexDigits[ch >> 4];
+      text_ += text::kUpperHexDigits[ch & 0xF];
     }
   }
 

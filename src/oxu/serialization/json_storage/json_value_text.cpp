@@ -8,6 +8,7 @@
 #include <string_view>
 #include <type_traits>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/text_convert.h>
 #include <oxu/runtime/value/datetime.h>
 
@@ -125,14 +126,13 @@ struct JsonMaker {
   result_t operator()(const wstring_t& string) const { return Make(text::ToUtf8(string), true); }
   // 0a ff 10
   result_t operator()(const range_t<const std::uint8_t*>& bytes) const {
-    constexpr char kDigits[] = "0123456789abcdef";
     string_t text;
     text.resize_uninitialized(bytes.empty() ? 0 : bytes.size() * 3 - 1);
     char* out = text.data();
     for (const std::uint8_t& byte : bytes) {
       if (&byte != bytes.begin()) *out++ = ' ';
-      *out++ = kDigits[byte >> 4];
-      *out++ = kDigits[byte & 0xF];
+      *out++ = text::kLowerHexDigits[byte >> 4];
+      *out++ = text::kLowerHexDigits[byte & 0xF];
     }
     return Make(text, true);
   }

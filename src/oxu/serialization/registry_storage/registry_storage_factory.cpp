@@ -33,10 +33,9 @@ std::optional<KeyRoot> TakeRoot(std::string_view* path) {
       {"hkdd", KeyRoot::kDynData},
       {"HKEY_DYN_DATA", KeyRoot::kDynData},
   };
-  constexpr auto kUpper = [](char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; };
   for (const auto& entry : kRoots) {
     const std::string_view head = path->substr(0, entry.name.size());
-    if (!std::ranges::equal(head, entry.name, {}, kUpper, kUpper)) continue;
+    if (!text::EqualsIgnoreCaseAscii(head, entry.name)) continue;
     path->remove_prefix(head.size());
     return entry.root;
   }

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <iterator>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/fixed_string.h>
 #include <oxu/runtime/text/string_view.h>
 
@@ -22,8 +23,7 @@ inline fixed_string_t<23> IndexName(std::size_t index) {
 
 // With any number of digits.
 inline bool IsIndexName(string_view_t name) {
-  return !name.empty() &&
-         std::all_of(name.begin(), name.end(), [](char ch) { return ch >= '0' && ch <= '9'; });
+  return !name.empty() && std::all_of(name.begin(), name.end(), text::IsDigit);
 }
 
 }  // namespace oxu

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/text_convert.h>
 
 #include "oxu/serialization/storage/index_name.h"
@@ -11,12 +12,10 @@ namespace {
 
 constexpr string_view_t kXmlPrefix = "item_";
 
-bool IsLetter(char ch) { return (ch >= 'A' && ch <= 'Z') || (ch >= 'a' && ch <= 'z'); }
-
 // As XML storages name what doesn't begin with a letter.
 bool HasXmlPrefix(string_view_t name) {
   return name.starts_with(kXmlPrefix) &&
-         (name.size() == kXmlPrefix.size() || !IsLetter(name[kXmlPrefix.size()]));
+         (name.size() == kXmlPrefix.size() || !text::IsLetter(name[kXmlPrefix.size()]));
 }
 
 result_t ReadName(IStorage& node, result_t (IStorage::*get)(std::uint32_t, char*, std::uint32_t*),

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <type_traits>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/format.h>
 #include <oxu/runtime/text/text_convert.h>
 
@@ -36,12 +37,11 @@ struct TextWriter {
     ThrowIfFailed(text::ConvertEx<Utf16, Utf8>(string, text));
   }
   void operator()(const range_t<const std::uint8_t*>& bytes) const {
-    constexpr char kDigits[] = "0123456789ABCDEF";
     text.resize_uninitialized(bytes.size() * 2);
     char* out = text.data();
     for (const std::uint8_t byte : bytes) {
-      *out++ = kDigits[byte >> 4];
-      *out++ = kDigits[byte & 0xF];
+      *out++ = text::kUpperHexDigits[byte >> 4];
+      *out++ = text::kUpperHexDigits[byte & 0xF];
     }
   }
   void operator()(const vector_t<std::uint8_t>& bytes) const {

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/string_view.h>
 
 namespace oxu {
@@ -97,8 +98,8 @@ class Writer {
       if (entity) {
         text_ += entity;
       } else {
-        constexpr char kDigits[] = "0123456789ABCDEF";
-        const char reference[] = {'&', '#', 'x', kDigits[ch >> 4], kDigits[ch & 0xF], ';'};
+        const char reference[] = {
+            '&', '#', 'x', text::kUpperHexDigits[ch >> 4], text::kUpperHexDigits[ch & 0xF], ';'};
         text_.append(reference, sizeof reference);
       }
     }

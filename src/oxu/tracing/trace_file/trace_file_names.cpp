@@ -1,5 +1,6 @@
 #include "oxu/tracing/trace_file/trace_file_names.h"
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/format.h>
 
 namespace oxu {
@@ -12,14 +13,12 @@ constexpr wstring_view_t kTime = u"0000-00-00T000000";
 constexpr wstring_view_t kProcessId = u".0000000";
 constexpr wstring_view_t kIndex = u"_0000";
 
-constexpr bool IsDigit(char16_t ch) { return u'0' <= ch && ch <= u'9'; }
-
 // Takes the pattern from the beginning of a text, if it is there.
 bool Take(wstring_view_t pattern, wstring_view_t* text) {
   if (text->size() < pattern.size()) return false;
   for (std::size_t i = 0; i < pattern.size(); ++i) {
     const char16_t ch = (*text)[i];
-    if (pattern[i] == u'0' ? !IsDigit(ch) : ch != pattern[i]) return false;
+    if (pattern[i] == u'0' ? !text::IsDigit(ch) : ch != pattern[i]) return false;
   }
   text->remove_prefix(pattern.size());
   return true;

@@ -3,6 +3,8 @@
 #include <string>
 #include <utility>
 
+#include <oxu/runtime/text/ascii.h>
+
 #include "system_services/drives/pages/drive_trace.h"
 #include "system_services/drives/pages/page_bytes.h"
 
@@ -10,13 +12,10 @@ namespace oxu::drives {
 namespace {
 
 constexpr bool IsGraphic(char ch) { return ch >= 0x21 && ch <= 0x7E; }
-constexpr bool IsWhiteSpace(char ch) { return ch == ' ' || (ch >= '\t' && ch <= '\r'); }
 
 template <class IsPadding>
 string_t Trimmed(std::string_view text, IsPadding is_padding) {
-  while (!text.empty() && IsWhiteSpace(text.front())) text.remove_prefix(1);
-  while (!text.empty() && is_padding(text.back())) text.remove_suffix(1);
-  return string_t(text);
+  return string_t(text::TrimEnd(text::TrimStart(text, text::IsSpace), is_padding));
 }
 
 std::string_view TextAt(PageBytes page, std::size_t offset, std::size_t length) {
@@ -146,7 +145,7 @@ string_t SwapAndTrimAtaString(std::string_view text) {
   std::string swapped(text);
   for (std::size_t at = 0; at + 1 < swapped.size(); at += 2)
     std::swap(swapped[at], swapped[at + 1]);
-  return Trimmed(swapped, [](char ch) { return IsWhiteSpace(ch) || ch == '\0'; });
+  return Trimmed(swapped, [](char ch) { return text::IsSpace(ch) || ch == '\0'; });
 }
 
 }  // namespace oxu::drives
