@@ -4,14 +4,15 @@
 #include <gmock/gmock.h>
 
 #include <oxu/runtime/text/base64.h>
+#include <oxu/runtime/value/byte_order.h>
 
-#include "mime_parser/tnef/little_endian.h"
 #include "mime_parser/tnef/rtf_compressor.h"
 #include "support/mail/mail.h"
 
 namespace mime {
 namespace {
 
+using oxu::ToLittleEndian;
 using namespace std::string_literals;
 using testing::ElementsAre;
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include <oxu/runtime/value/byte_order.h>
+
 namespace dns_client {
 namespace {
 
@@ -33,11 +35,7 @@ class DnsMessageReader {
 
   template <class Number>
   Number Read() {
-    Number number = 0;
-    for (const std::uint8_t byte : Take(sizeof(Number))) {
-      number = static_cast<Number>(number << 8 | byte);
-    }
-    return number;
+    return oxu::FromBigEndian<Number>(Take(sizeof(Number)));
   }
 
  private:

@@ -18,7 +18,7 @@ IconEntry DescribePng(std::uint32_t id, std::span<const std::uint8_t> image) {
   if (color_type >= std::size(kSamplesOfColorType) || kSamplesOfColorType[color_type] == 0) {
     throw ImageError{eInvalidType};
   }
-  return {id, __builtin_bswap32(U32(image, 16)), depth * kSamplesOfColorType[color_type]};
+  return {id, BigEndianAt<std::uint32_t>(image, 16), depth * kSamplesOfColorType[color_type]};
 }
 
 }  // namespace

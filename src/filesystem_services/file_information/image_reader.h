@@ -7,7 +7,7 @@
 #include <span>
 
 #include <oxu/runtime/io.h>
-#include <oxu/runtime/value/little_endian.h>
+#include <oxu/runtime/value/byte_order.h>
 
 namespace oxu {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include <oxu/runtime/value/byte_order.h>
 #include <oxu/runtime/value/crc32.h>
-#include <oxu/runtime/value/little_endian.h>
 
 #include "filesystem_services/packed_io/squeeze_decoder.h"
 

@@ -3,6 +3,7 @@
 #include <array>
 
 #include <oxu/runtime/exception.h>
+#include <oxu/runtime/value/byte_order.h>
 
 namespace oxu {
 namespace {
@@ -38,11 +39,7 @@ bool VersionedContents::IsValid() const {
 }
 
 std::uint32_t VersionedContents::version() const {
-  std::uint32_t version = 0;
-  for (std::size_t i = kMarkerAndSize.size(); i < kHeaderSize; ++i) {
-    version = version << 8 | bytes_[i];
-  }
-  return version;
+  return BigEndianAt<std::uint32_t>({bytes_.data(), bytes_.size()}, kMarkerAndSize.size());
 }
 
 }  // namespace oxu

@@ -7,7 +7,10 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string_view>
+
+#include <oxu/runtime/value/byte_order.h>
 
 namespace format_recognizer {
 
@@ -67,21 +70,13 @@ class Bytes {
   template <class Number>
   Number LittleEndian(std::uint64_t offset) const {
     if (!Has(offset, sizeof(Number))) return 0;
-    Number number = 0;
-    for (std::size_t index = sizeof(Number); index-- > 0;) {
-      number = static_cast<Number>(number << 8 | data_[offset + index]);
-    }
-    return number;
+    return oxu::FromLittleEndian<Number>(std::span(data_ + offset, sizeof(Number)));
   }
 
   template <class Number, std::size_t kWidth = sizeof(Number)>
   Number BigEndian(std::uint64_t offset) const {
     if (!Has(offset, kWidth)) return 0;
-    Number number = 0;
-    for (std::size_t index = 0; index < kWidth; ++index) {
-      number = static_cast<Number>(number << 8 | data_[offset + index]);
-    }
-    return number;
+    return oxu::FromBigEndian<Number>(std::span(data_ + offset, kWidth));
   }
 
   const std::uint8_t* data_ = nullptr;
@@ -90,11 +85,7 @@ class Bytes {
 
 // Four characters as Be32 reads them, for the labels of a switch.
 consteval std::uint32_t FourCc(const char (&text)[5]) {
-  std::uint32_t number = 0;
-  for (int index = 0; index < 4; ++index) {
-    number = number << 8 | static_cast<std::uint8_t>(text[index]);
-  }
-  return number;
+  return oxu::FromBigEndian(std::string_view(text, 4));
 }
 
 }  // namespace format_recognizer

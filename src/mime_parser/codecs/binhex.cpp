@@ -3,6 +3,7 @@
 #include <utility>
 
 #include <oxu/runtime/text/string_view.h>
+#include <oxu/runtime/value/byte_order.h>
 
 #include "mime_parser/codecs/characters.h"
 
@@ -36,18 +37,6 @@ constexpr auto kCrc16 = [] {
   return table;
 }();
 
-std::string bigEndian(std::uint64_t number, int size) {
-  std::string bytes;
-  while (size-- > 0) bytes += static_cast<char>(number >> 8 * size);
-  return bytes;
-}
-
-std::uint32_t fromBigEndian(std::string_view bytes) {
-  std::uint32_t number = 0;
-  for (const unsigned char byte : bytes) number = number << 8 | byte;
-  return number;
-}
-
 }  // namespace
 
 BinhexEncoder::BinhexEncoder(ByteSink& target, mime::EncodingInfo* info, std::uint32_t flags)
@@ -75,16 +64,16 @@ void BinhexEncoder::putHeader() {
   out_ += kIntroduction;
   column_ = 1;
   const std::string name = info_.fileName.empty() ? "macfile" : info_.fileName.substr(0, 255);
-  put(bigEndian(name.size(), 1) + name + '\0');
+  put(oxu::ToBigEndian(name.size(), 1) + name + '\0');
   put({info_.macType.begin(), info_.macType.end()});
   put({info_.macCreator.begin(), info_.macCreator.end()});
   put({info_.macFlags.begin(), info_.macFlags.end()});
-  put(bigEndian(info_.fileSize, 4) + bigEndian(0, 4));
+  put(oxu::ToBigEndian(info_.fileSize, 4) + oxu::ToBigEndian(0, 4));
   putCrc();
 }
 
 void BinhexEncoder::putCrc() {
-  put(bigEndian(crc_, 2));
+  put(oxu::ToBigEndian(crc_, 2));
   crc_ = 0;
 }
 
@@ -206,8 +195,8 @@ void BinhexDecoder::readHeader() {
   fields.copy(info_.macType.data(), 4, 0);
   fields.copy(info_.macCreator.data(), 4, 4);
   fields.copy(info_.macFlags.data(), 2, 8);
-  left_ = fromBigEndian(fields.substr(10, 4));
-  resourceSize_ = fromBigEndian(fields.substr(14, 4));
+  left_ = oxu::FromBigEndian(fields.substr(10, 4));
+  resourceSize_ = oxu::FromBigEndian(fields.substr(14, 4));
   section_ = Section::kDataFork;
 }
 

@@ -4,9 +4,8 @@
 #include <array>
 
 #include <oxu/runtime/exception.h>
+#include <oxu/runtime/value/byte_order.h>
 #include <oxu/runtime/value/crc32.h>
-
-#include "mime_parser/tnef/little_endian.h"
 
 namespace mime {
 namespace {
@@ -157,16 +156,17 @@ std::string EncodeTokens(std::string_view text) {
 
 std::string WithRtfHeader(std::string_view data, std::size_t rawSize, std::string_view type,
                           std::uint32_t crc) {
-  std::string stream = ToLittleEndian(static_cast<std::uint32_t>(data.size() + kRtfHeaderSize - 4));
-  stream.append(ToLittleEndian(static_cast<std::uint32_t>(rawSize))).append(type);
-  return stream.append(ToLittleEndian(crc)).append(data);
+  std::string stream =
+      oxu::ToLittleEndian(static_cast<std::uint32_t>(data.size() + kRtfHeaderSize - 4));
+  stream.append(oxu::ToLittleEndian(static_cast<std::uint32_t>(rawSize))).append(type);
+  return stream.append(oxu::ToLittleEndian(crc)).append(data);
 }
 
 }  // namespace
 
 oxu::result_t CheckRtfHeader(std::string_view stream) {
   if (stream.size() < kRtfHeaderSize) return oxu::eBufferTooSmall;
-  if (FromLittleEndian(stream.substr(0, 4)) != stream.size() - 4) return oxu::eInvalidSize;
+  if (oxu::FromLittleEndian(stream.substr(0, 4)) != stream.size() - 4) return oxu::eInvalidSize;
   const std::string_view type = stream.substr(8, 4);
   if (type == kCompressedType) return oxu::sOk;
   return type == kUncompressedType ? oxu::sFalse : oxu::eInvalidType;
@@ -174,8 +174,8 @@ oxu::result_t CheckRtfHeader(std::string_view stream) {
 
 std::string DecompressRtf(std::string_view stream) {
   const std::string_view data = stream.substr(kRtfHeaderSize);
-  std::string text = DecodeTokens(data, FromLittleEndian(stream.substr(4, 4)));
-  const std::uint32_t stated = FromLittleEndian(stream.substr(12, 4));
+  std::string text = DecodeTokens(data, oxu::FromLittleEndian(stream.substr(4, 4)));
+  const std::uint32_t stated = oxu::FromLittleEndian(stream.substr(12, 4));
   if (const std::uint32_t calculated = RtfCrc(data); calculated != stated) {
     oxu::exception error("wrong CRC");
     error.SetProperty("calculated CRC", calculated);

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include <oxu/runtime/text/text_convert.h>
+#include <oxu/runtime/value/byte_order.h>
 
-#include "mime_parser/tnef/little_endian.h"
 #include "mime_parser/tnef/rtf_compressor.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "platform/code_page/code_page.h"
@@ -90,10 +90,10 @@ class TnefReader {
     if (stream_.size < kStreamHeaderSize) throw TnefFault{oxu::eInvalidSize};
     limit_ = stream_.size;
     const std::string header = takeBytes(kStreamHeaderSize);
-    if (FromLittleEndian(header.substr(0, 4)) != kTnefSignature) {
+    if (oxu::FromLittleEndian(header.substr(0, 4)) != kTnefSignature) {
       throw TnefFault{oxu::eInvalidSignature};
     }
-    codePage_ = FromLittleEndian(header.substr(30, 4));
+    codePage_ = oxu::FromLittleEndian(header.substr(30, 4));
     while (position_ + kAttributeHeadSize < stream_.size) readAttribute();
 
     for (const Attachment& found : attachments_) {
@@ -233,7 +233,7 @@ class TnefReader {
     if (bytes.size() % 2 != 0) throw TnefFault{oxu::eInvalidType};
     std::u16string wide;
     for (std::size_t at = 0; at < bytes.size(); at += 2) {
-      wide += static_cast<char16_t>(FromLittleEndian(bytes.substr(at, 2)));
+      wide += static_cast<char16_t>(oxu::FromLittleEndian(bytes.substr(at, 2)));
     }
     return std::string(oxu::text::ToUtf8Lossy(wide.c_str()));
   }
@@ -247,7 +247,7 @@ class TnefReader {
     require(count);
     position_ += count;
   }
-  std::uint32_t takeNumber(int size = 4) { return FromLittleEndian(takeBytes(size)); }
+  std::uint32_t takeNumber(int size = 4) { return oxu::FromLittleEndian(takeBytes(size)); }
   std::string takeBytes(std::uint64_t count) {
     skip(count);
     try {

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <limits>
 
+#include <oxu/runtime/value/byte_order.h>
+
 #include "mime_parser/streams/string_io.h"
-#include "mime_parser/tnef/little_endian.h"
 #include "mime_parser/tnef/rtf_compressor.h"
 
 namespace mime {
@@ -21,7 +22,7 @@ class SummingSink final : public Encoding::ByteSink {
     target_.write(bytes);
   }
   // Writes the checksum.
-  void finish() override { target_.write(ToLittleEndian(sum_, kChecksumSize)); }
+  void finish() override { target_.write(oxu::ToLittleEndian(sum_, kChecksumSize)); }
 
  private:
   ByteSink& target_;
@@ -32,7 +33,7 @@ std::string LengthField(std::uint64_t length) {
   if (length > std::numeric_limits<std::uint32_t>::max()) {
     oxu::ThrowCheckResultFailed(oxu::eOutOfSpace);
   }
-  return ToLittleEndian(static_cast<std::uint32_t>(length));
+  return oxu::ToLittleEndian(static_cast<std::uint32_t>(length));
 }
 
 Slice StoredForm(Attachment::DataMode mode, const Slice& data) {

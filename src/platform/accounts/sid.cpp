@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include <oxu/runtime/value/little_endian.h>
+#include <oxu/runtime/value/byte_order.h>
 
 #include "platform/files/whole_file.h"
 
@@ -15,10 +15,6 @@ constexpr std::uint8_t kRevision = 1;
 constexpr std::size_t kHeaderSize = 8;
 constexpr std::size_t kMostParts = 15;
 
-std::uint32_t PartAt(std::span<const std::uint8_t> bytes, std::size_t at) {
-  return LittleEndianAt<std::uint32_t>(bytes, at);
-}
-
 }  // namespace
 
 std::optional<Sid> Sid::FromBytes(std::span<const std::uint8_t> bytes) {
@@ -27,9 +23,9 @@ std::optional<Sid> Sid::FromBytes(std::span<const std::uint8_t> bytes) {
     return std::nullopt;
   }
   Sid sid;
-  for (std::size_t at = 2; at < kHeaderSize; ++at) sid.authority = sid.authority << 8 | bytes[at];
+  sid.authority = FromBigEndian<std::uint64_t>(bytes.first(kHeaderSize).subspan(2));
   for (std::size_t at = kHeaderSize; at < bytes.size(); at += 4) {
-    sid.parts.push_back(PartAt(bytes, at));
+    sid.parts.push_back(LittleEndianAt<std::uint32_t>(bytes, at));
   }
   return sid;
 }
@@ -65,7 +61,9 @@ Error GetMachineSid(Sid* sid) {
   if (!HMAC(EVP_sha256(), id.data(), kIdLength, kPurpose, sizeof kPurpose - 1, digest, nullptr)) {
     return kGeneralFailure;
   }
-  *sid = {kNtAuthority, {kDomainPart, PartAt(digest, 0), PartAt(digest, 4), PartAt(digest, 8)}};
+  *sid = {kNtAuthority,
+          {kDomainPart, LittleEndianAt<std::uint32_t>(digest, 0),
+           LittleEndianAt<std::uint32_t>(digest, 4), LittleEndianAt<std::uint32_t>(digest, 8)}};
   return kNoError;
 }
 

@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include <oxu/runtime/value/byte_order.h>
+
 #include "network_services/secure_transport/sspi/packages.h"
 
 namespace oxu::secure_transport {
@@ -26,8 +28,7 @@ void PutBuffer(std::uint8_t*& out, std::uint32_t type, byte_range_t content) {
 
 std::uint32_t TakeWord(byte_range_t& bytes) {
   if (bytes.size() < 4) throw std::out_of_range("from_bytes: buffer to small");
-  const std::uint32_t word =
-      bytes[0] | bytes[1] << 8 | bytes[2] << 16 | static_cast<std::uint32_t>(bytes[3]) << 24;
+  const auto word = LittleEndianAt<std::uint32_t>({bytes.data(), bytes.size()}, 0);
   bytes.remove_prefix(4);
   return word;
 }

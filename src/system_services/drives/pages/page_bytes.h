@@ -6,7 +6,7 @@
 #include <numeric>
 #include <span>
 
-#include <oxu/runtime/value/little_endian.h>
+#include <oxu/runtime/value/byte_order.h>
 
 namespace oxu::drives {
 
