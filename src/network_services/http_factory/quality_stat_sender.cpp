@@ -1,5 +1,7 @@
 #include "network_services/http_factory/quality_stat_sender.h"
 
+#include <oxu/services/statistics_sender.h>
+
 #include "network_services/http/request_trace.h"
 #include "network_services/http/thread_pool_context.h"
 

@@ -8,6 +8,7 @@
 #include <oxu/network_services/http/http_statistics.h>
 #include <oxu/network_services/revocation/revocation.h>
 #include <oxu/runtime/telemetry_client.h>
+#include <oxu/services/statistics_sender.h>
 
 #include "client_fixture.h"
 #include "oxu/threading/io_context/task.h"

@@ -13,8 +13,6 @@
 namespace oxu::drives {
 namespace {
 
-namespace statistics = network_services::http_client;
-
 template <class Record>
 struct Outcome : Implements<IDriveCallback<Record>> {
   result_t OnResult(result_t told, const Record* filled) override {
@@ -56,9 +54,8 @@ struct Devices : Implements<IDeviceChangeEventsSubscription, ITimer> {
 };
 
 // All that the statistics need of a host.
-struct HostStatistics
-    : Implements<ISerializableDataStorageFactory, ISerializableDataStorage,
-                 statistics::IStatisticsSendChecker, statistics::IStatisticsSender> {
+struct HostStatistics : Implements<ISerializableDataStorageFactory, ISerializableDataStorage,
+                                   IStatisticsSendChecker, IStatisticsSender> {
   result_t CreateSerializableDataStorage(IStorage*, ISerializableDataStorage** out) override {
     return AddRef(), *out = this, sOk;
   }
@@ -66,7 +63,7 @@ struct HostStatistics
   result_t Save(const wstring_t&, const AnyRecordPointer& value) override {
     return criteria = value.get<DriveStatisticSendingCriteria>(), sOk;
   }
-  result_t NeedToSend(range_t<const char16_t*> name, statistics::IStatisticsSender** out) override {
+  result_t NeedToSend(range_t<const char16_t*> name, IStatisticsSender** out) override {
     EXPECT_EQ(std::u16string(name.begin(), name.end()), u"0x06f02d69");
     if (wanted == sOk) AddRef(), *out = this;
     return wanted;
@@ -115,7 +112,7 @@ class DriveService : public ThreadPoolTest {
   void OfferStatistics() {
     services_.locator->Set(IPersistentStorage::Id, 0, MakeObject<OpaqueStorage>());
     services_.locator->Set<ISerializableDataStorageFactory>(statistics_);
-    services_.locator->Set<statistics::IStatisticsSendChecker>(statistics_);
+    services_.locator->Set<IStatisticsSendChecker>(statistics_);
   }
   void AddSataDisk(const std::string& name, int minor, const std::string& serial) {
     machine_.AddSata(name, minor);

@@ -1,16 +1,13 @@
 #include <gtest/gtest.h>
 #include <oxu/host/host.h>
-#include <oxu/network_services/http/http_statistics.h>
+#include <oxu/services/statistics_sender.h>
 #include <oxu/system_services/drives/drive_information.h>
 
 namespace oxu {
 namespace {
 
-namespace statistics = network_services::http_client;
-
-struct CountingStatistics
-    : Implements<statistics::IStatisticsSendChecker, statistics::IStatisticsSender> {
-  result_t NeedToSend(range_t<const char16_t*>, statistics::IStatisticsSender** out) override {
+struct CountingStatistics : Implements<IStatisticsSendChecker, IStatisticsSender> {
+  result_t NeedToSend(range_t<const char16_t*>, IStatisticsSender** out) override {
     return AddRef(), *out = this, sOk;
   }
   result_t Send(const anyptr_view_t*) override { return ++sent, sOk; }
@@ -30,7 +27,7 @@ TEST(DrivesOfThisMachine, AreListedByTheSystem) {
 TEST(DrivesOfThisMachine, AreToldToTheStatisticsOnceThroughTheKitsStorage) {
   host::Host host;
   const auto counter = MakeObject<CountingStatistics>();
-  host.Provide<statistics::IStatisticsSendChecker>(counter);
+  host.Provide<IStatisticsSendChecker>(counter);
   const auto look = [&] {
     const auto service = host.Make<IDriveInformation>(CLSID_DriveInformation);
     vector_t<string_t> descriptors;

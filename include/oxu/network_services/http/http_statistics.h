@@ -61,15 +61,4 @@ struct IHttpQualityStatSender : oxu::Interface<0xDEA3DAAD> {
   virtual oxu::result_t SendHttpErrorInfoStat(const HttpErrorInfo& info) = 0;
 };
 
-// The services of a host that has no ITelemetryClient.
-struct IStatisticsSender : oxu::Interface<oxu::IObject::Id> {
-  virtual oxu::result_t Reserved() = 0;
-  virtual oxu::result_t Send(const oxu::anyptr_view_t* record) = 0;
-};
-struct IStatisticsSendChecker : oxu::Interface<0xF0605C1A> {
-  // `name` is the record's serid, as in "0xa38e5722". Exactly sOk, with a sender, asks for it.
-  virtual oxu::result_t NeedToSend(oxu::range_t<const char16_t*> name,
-                                   IStatisticsSender** sender) = 0;
-};
-
 }  // namespace network_services::http_client

@@ -85,7 +85,7 @@ DriveStatisticSendingCriteria StatisticsReporter::LoadCriteria() const {
 }
 
 result_t StatisticsReporter::SendDriveData(DriveData data) const {
-  ObjectPtr<network_services::http_client::IStatisticsSender> sender;
+  ObjectPtr<IStatisticsSender> sender;
   const result_t wanted = checker_->NeedToSend(
       {kStatisticsId.data(), kStatisticsId.data() + kStatisticsId.size()}, sender.Ref());
   if (wanted != sOk) return wanted;

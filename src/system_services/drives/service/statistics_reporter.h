@@ -1,8 +1,8 @@
 // Tells the host's statistics of drives, but not too often.
 #pragma once
 
-#include <oxu/network_services/http/http_statistics.h>
 #include <oxu/serialization/serializable_data_storage.h>
+#include <oxu/services/statistics_sender.h>
 #include <oxu/system_services/drives/drive_statistics.h>
 
 #include "oxu/runtime/time/clock.h"
@@ -25,7 +25,7 @@ class StatisticsReporter {
 
   const TracerRef tracer_;
   ObjectPtr<ISerializableDataStorage> storage_;
-  ObjectPtr<network_services::http_client::IStatisticsSendChecker> checker_;
+  ObjectPtr<IStatisticsSendChecker> checker_;
 };
 
 }  // namespace oxu::drives
