@@ -1,17 +1,33 @@
 // Waiting for a condition that nobody signals.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <fstream>
 #include <string>
+#include <thread>
 
-#include "platform/threads/thread.h"
+#include <gtest/gtest.h>
 
 namespace oxu {
 
+// Long enough for a busy machine; only a failing test waits it out.
+inline constexpr std::chrono::seconds kPatience{60};
+
+// When the condition has not come about in time, fails the test at the caller's line and answers
+// false.
 template <class Condition>
-void WaitFor(Condition condition) {
-  while (!condition()) platform::SleepFor(1);
+bool WaitFor(Condition condition, const char* file = __builtin_FILE(),
+             int line = __builtin_LINE()) {
+  const auto deadline = std::chrono::steady_clock::now() + kPatience;
+  while (!condition()) {
+    if (std::chrono::steady_clock::now() > deadline) {
+      ADD_FAILURE_AT(file, line) << "Waited in vain";
+      return false;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
 }
 
 // Until the system says that a thread of this process sleeps: it waits for a lock or an event.

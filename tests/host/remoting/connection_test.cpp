@@ -22,6 +22,7 @@
 
 #include "support/ca/test_ca.h"
 #include "support/child_process.h"
+#include "support/wait_for.h"
 
 namespace oxu::host {
 namespace {
@@ -30,10 +31,6 @@ using namespace std::chrono_literals;
 using network_services::IWlanEvents;
 using network_services::IWlanEventsSubscription;
 using remoting::eSessionClosed;
-
-void Eventually(const std::function<bool()>& condition) {
-  while (!condition()) std::this_thread::sleep_for(1ms);
-}
 
 std::uint32_t References(IObject* object) {
   object->AddRef();
@@ -158,7 +155,7 @@ TEST_F(Connections, AnObjectLivesAsLongAsItsProxies) {
     EXPECT_EQ(GetInterface(client->PeerServices().get(), missing), eNoInterface);
     EXPECT_EQ(GetInterface(server->PeerServices().get(), missing), eNoInterface);
   }
-  Eventually([&] { return References(object) == before; });
+  WaitFor([&] { return References(object) == before; });
 }
 
 // Messages that are larger than the socket's buffers, both ways at once, and proxies that are
@@ -189,7 +186,7 @@ TEST_F(Connections, CallbacksNest) {
   ASSERT_EQ(subscription->Subscribe(listener.get()), sOk);
   EXPECT_EQ(io->Flush(), sFalse);
   EXPECT_EQ(subscription->Unsubscribe(listener.get()), sOk);
-  Eventually([&] { return References(listener.get()) == 1; });
+  WaitFor([&] { return References(listener.get()) == 1; });
 }
 
 TEST_F(Connections, AnObjectComesHomeAsItself) {
@@ -209,7 +206,7 @@ TEST_F(Connections, AnObjectComesHomeAsItself) {
   offered->Set<IServiceLocator>(giver);
   EXPECT_EQ(GetInterfaceOrThrow<IWlanEvents>(Remote<IServiceLocator>().get()).get(),
             listener.get());
-  Eventually([&] { return References(listener.get()) == 1; });
+  WaitFor([&] { return References(listener.get()) == 1; });
 }
 
 TEST_F(Connections, AnObjectByValueIsBuiltAnew) {
@@ -299,12 +296,12 @@ TEST_F(Connections, AKilledServerFailsTheCallsThatWait) {
     while (result == sOk) result = Echo(*io, 0, 1'000'000);
     return result;
   }));
-  Eventually([&] { return waiting == 3; });
+  WaitFor([&] { return waiting == 3; });
 
   child.Kill();
   for (auto& call : calls) EXPECT_EQ(call.get(), eSessionClosed);
   EXPECT_EQ(io->Flush(), eSessionClosed);
-  Eventually([&] { return References(listener.get()) == 1; });
+  WaitFor([&] { return References(listener.get()) == 1; });
 }
 
 TEST_F(Connections, AKilledClientIsUnsubscribed) {
@@ -324,7 +321,7 @@ TEST_F(Connections, AKilledClientIsUnsubscribed) {
   pattern->on_flush = [&] { return child.Kill(), sOk; };
   Serve();
   server->WaitUntilClosed();
-  Eventually([&] { return events->unsubscriptions == 2; });
+  WaitFor([&] { return events->unsubscriptions == 2; });
   server.reset();
   EXPECT_EQ(events->unsubscriptions, 2);
   EXPECT_FALSE(events->First());
@@ -343,7 +340,7 @@ TEST_F(Connections, ACallMayEndItsOwnConnection) {
   client.reset();
   const Module module;
   host.reset();
-  Eventually([&] { return module.CanUnload(); });
+  WaitFor([&] { return module.CanUnload(); });
 }
 
 class BadFrames : public Connections, public testing::WithParamInterface<FrameHeader> {};

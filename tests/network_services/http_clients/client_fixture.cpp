@@ -125,15 +125,6 @@ Pending Start(const Client& client, const std::string& url, const Ask& ask) {
   return pending;
 }
 
-bool Eventually(const std::function<bool()>& condition) {
-  const auto deadline = std::chrono::steady_clock::now() + kPatience;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > deadline) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return true;
-}
-
 std::string RandomBytes(std::size_t count) {
   std::string bytes(count, 0);
   std::minstd_rand random(count);
@@ -168,7 +159,7 @@ ClientTest::~ClientTest() {
   const host::Module module;
   factory_.reset();
   host_.reset();
-  EXPECT_TRUE(Eventually([&] { return module.CanUnload(); }));
+  WaitFor([&] { return module.CanUnload(); });
 }
 
 HttpClientConfig ClientTest::Config() const {

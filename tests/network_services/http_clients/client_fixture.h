@@ -20,13 +20,11 @@
 #include "support/collecting_tracer.h"
 #include "support/servers/nginx.h"
 #include "support/servers/scripted_server.h"
+#include "support/wait_for.h"
 
 namespace network_services::http_client {
 
 using namespace oxu;
-
-// Long enough for a busy machine; only a failing test waits it out.
-inline constexpr std::chrono::seconds kPatience{20};
 
 // A body in memory, which a test may look at while it is written.
 class TextIO : public Implements<IIO> {
@@ -117,9 +115,6 @@ Pending Start(const Client& client, const std::string& url, const Ask& ask = {})
 inline Answer Send(const Client& client, const std::string& url, const Ask& ask = {}) {
   return Start(client, url, ask).Get();
 }
-
-// False when it has not come about in time.
-bool Eventually(const std::function<bool()>& condition);
 
 std::string RandomBytes(std::size_t count);
 

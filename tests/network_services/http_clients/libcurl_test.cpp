@@ -38,7 +38,7 @@ class Log {
   }
   T WaitForOne() {
     std::vector<T> taken;
-    if (!Eventually([&] { return !(taken = Take()).empty(); })) throw std::runtime_error("none");
+    if (!WaitFor([&] { return !(taken = Take()).empty(); })) throw std::runtime_error("none");
     return taken.front();
   }
 
@@ -154,7 +154,7 @@ TEST_P(LibcurlRevocation, LetsNobodyUseAConnectionWithoutAGoodVerdict) {
 
   undecided.operation->Cancel();
   EXPECT_THAT(undecided.Get(), EndsWith(eCancelled));
-  EXPECT_TRUE(Eventually([&] { return first.operation->cancelled.load(); }));
+  WaitFor([&] { return first.operation->cancelled.load(); });
   first.callback->CertificateChecked(CertificateStatus::kGood);
 }
 

@@ -37,7 +37,7 @@ TEST_F(OwnStackHttp2, SharesOneConnectionAndResetsNoStream) {
                              port);
   GetFiftyAtOnce("https://127.0.0.1:" + port.text() + "/file");
 
-  ASSERT_TRUE(Eventually([&] { return server.output().find("] closed") != std::string::npos; }));
+  ASSERT_TRUE(WaitFor([&] { return server.output().find("] closed") != std::string::npos; }));
   const std::string log = server.output();
   EXPECT_NE(log.find("SETTINGS_INITIAL_WINDOW_SIZE(0x04):33554432"), log.npos);
   EXPECT_EQ(log.find("[id=2]"), log.npos);
@@ -62,7 +62,7 @@ TEST_F(OlderOwnClient, IsWholeForACertificateHandlerWhileItsLastReleaseWaits) {
                                          range_t<const CertificateWithStatuses*>, bool*) override {
       asked = true;
       EXPECT_TRUE(
-          Eventually([&] { return tracer->Contains("~HttpClientWrapperPplOldDeprecated {"); }));
+          WaitFor([&] { return tracer->Contains("~HttpClientWrapperPplOldDeprecated {"); }));
       const ObjectPtr<IHttpClient> for_a_moment(client);
       return sOk;
     }
@@ -83,7 +83,7 @@ TEST_F(OlderOwnClient, IsWholeForACertificateHandlerWhileItsLastReleaseWaits) {
   ASSERT_EQ(client->SendRequestAsync(text::ToWide(server.HttpsUrl()), {}, RequestType::kGet,
                                      nullptr, nullptr, handler.get(), nullptr),
             sOk);
-  ASSERT_TRUE(Eventually([&] { return handler->asked.load(); }));
+  ASSERT_TRUE(WaitFor([&] { return handler->asked.load(); }));
   client.reset();
 }
 

@@ -250,7 +250,7 @@ TEST_P(EitherStack, IsCancelledInTheMiddleOfABody) {
   const Client client = MakeClient();
   const Pending request = Start(client, server.Url());
   HttpProgressInfo progress;
-  ASSERT_TRUE(Eventually([&] {
+  ASSERT_TRUE(WaitFor([&] {
     return request.operation->GetRequestProgress(&progress) == (OnLibcurl() ? sFalse : sOk) &&
            progress.DownloadCurrentSize == 4;
   }));

@@ -55,7 +55,7 @@ TEST_P(EitherStack, GoesThroughTheUsersProxyAndNeverAroundIt) {
 
   server.Stop();  // a tunnel is logged when it ends
   for (const char* method : {"GET", "CONNECT"}) {
-    EXPECT_TRUE(Eventually([&] {
+    EXPECT_TRUE(WaitFor([&] {
       return std::ranges::any_of(squid.Requests(), [&](const Squid::Request& request) {
         return request.method == method && request.user == "alice" && request.status == 200;
       });

@@ -10,6 +10,7 @@
 #include <oxu/runtime/exception.h>
 
 #include "platform/threads/event.h"
+#include "platform/threads/thread.h"
 #include "support/wait_for.h"
 
 namespace oxu {

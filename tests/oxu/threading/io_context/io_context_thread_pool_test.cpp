@@ -14,6 +14,7 @@
 #include "oxu/threading/io_context/task.h"
 #include "platform/threads/thread.h"
 #include "support/test_services.h"
+#include "support/wait_for.h"
 
 namespace oxu {
 namespace {
@@ -23,7 +24,7 @@ class IoContext : public testing::Test {
   // Nothing is left behind. The task library may drop the last reference a little later.
   ~IoContext() override {
     pool_.reset();
-    while (ModuleObjectCounter != living_) platform::SleepFor(1);
+    WaitFor([&] { return ModuleObjectCounter == living_; });
     WaitForTeardowns();
   }
 
@@ -94,7 +95,7 @@ TEST_F(IoContext, LastReferenceMayGoOnItsOwnThread) {
       ++ran;
     });
   }
-  while (ran != 200) platform::SleepFor(1);
+  WaitFor([&] { return ran == 200; });
 }
 
 TEST_F(IoContext, TracesItsLife) {
