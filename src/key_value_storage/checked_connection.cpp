@@ -2,7 +2,7 @@
 
 #include "oxu/runtime/trace/trace_stream.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
 
 using safe_sqlite3::SqliteFunctionResult;
 
@@ -53,4 +53,4 @@ void CheckedConnection::Raise(SqliteFunctionResult result, const char* failed_ca
   throw InvalidResultException(MapSqliteResult(result), string_view_t(message), at);
 }
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

@@ -8,7 +8,9 @@
 
 #include "sqlite_loader/connection.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
+
+using namespace oxu;
 
 inline constexpr char kTag[] = "kv_st\t";
 
@@ -43,4 +45,4 @@ class CheckedConnection {
   safe_sqlite3::SqliteConnectionHolder connection_;
 };
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

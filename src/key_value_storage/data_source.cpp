@@ -2,7 +2,7 @@
 
 #include "key_value_storage/checked_connection.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
 namespace {
 
 class KeyValueDataSource : public ObjectBase, public Implements<IKeyValueDataSource> {
@@ -45,4 +45,4 @@ result_t KeyValueDataSourceFactory::CreateDataSource(const wstring_t& name, std:
   return sOk;
 }
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

@@ -5,7 +5,9 @@
 
 #include "oxu/runtime/object/object.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
+
+using namespace oxu;
 
 class KeyValueDataSourceFactory : public ObjectBase, public Implements<IKeyValueDataSourceFactory> {
  public:
@@ -15,4 +17,4 @@ class KeyValueDataSourceFactory : public ObjectBase, public Implements<IKeyValue
                             IKeyValueDataSource** out) override;
 };
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

@@ -4,7 +4,9 @@
 #include "key_value_storage/storage_factories.h"
 #include "oxu/runtime/object/factory.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
+
+using namespace oxu;
 
 result_t KeyValueStorageDispatcher(IServiceLocator* locator, clsid_t id, IObjectFactory** out) {
   static constexpr ClassEntry kClasses[] = {
@@ -18,4 +20,4 @@ result_t KeyValueStorageDispatcher(IServiceLocator* locator, clsid_t id, IObject
   return DispatchClass(kClasses, locator, id, out);
 }
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

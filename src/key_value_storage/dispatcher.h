@@ -3,8 +3,9 @@
 
 #include <oxu/runtime/services.h>
 
-namespace oxu::data_storage {
+namespace data_storage {
 
-result_t KeyValueStorageDispatcher(IServiceLocator* locator, clsid_t id, IObjectFactory** out);
+oxu::result_t KeyValueStorageDispatcher(oxu::IServiceLocator* locator, oxu::clsid_t id,
+                                        oxu::IObjectFactory** out);
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

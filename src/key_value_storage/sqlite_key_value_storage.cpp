@@ -5,7 +5,7 @@
 #include "key_value_storage/sqlite_key_value_storage_enumerator.h"
 #include "sqlite_loader/thread_io_priority_boost.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
 namespace {
 
 using safe_sqlite3::Statement;
@@ -356,4 +356,4 @@ result_t SqliteKeyValueStorage::ControlTransaction(Query query, const char* what
   });
 }
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

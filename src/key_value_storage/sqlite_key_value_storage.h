@@ -9,7 +9,7 @@
 #include "oxu/runtime/object/object.h"
 #include "platform/threads/critical_section.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
 
 class SqliteKeyValueStorage : public ObjectBase,
                               public Implements<IKeyValueStorage, IKeyValueStorageTransaction> {
@@ -101,4 +101,4 @@ class SqliteKeyValueStorage : public ObjectBase,
   bool in_transaction_ = false;  // as far as the caller knows
 };
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

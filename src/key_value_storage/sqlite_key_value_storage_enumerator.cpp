@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-namespace oxu::data_storage {
+namespace data_storage {
 
 result_t SqliteKeyValueStorageEnumerator::GetKey(Buffer* key) {
   return ReadCurrent(SqliteKeyValueStorage::kSelectKey, key);
@@ -40,4 +40,4 @@ result_t SqliteKeyValueStorageEnumerator::Reset() {
   return sOk;
 }
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

@@ -3,7 +3,7 @@
 
 #include "key_value_storage/sqlite_key_value_storage.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
 
 // It remembers only an id. A statement that stood on the entry would keep its read lock, and with
 // it all other writers of the file waiting.
@@ -26,4 +26,4 @@ class SqliteKeyValueStorageEnumerator : public ObjectBase,
   EntryId current_ = 0;  // 0 for none; under the storage's lock
 };
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

@@ -10,7 +10,7 @@
 #include "platform/files/private_folder.h"
 #include "sqlite_loader/database_files.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
 namespace {
 
 class SystemErrorWithLastError : public ResultCodeException {
@@ -186,4 +186,4 @@ void SecuredKeyValueStorageFactoryWithSettings::PrepareRoot(const wstring_t& roo
   ApplyFolderAcl(root);
 }
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

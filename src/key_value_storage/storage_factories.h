@@ -7,7 +7,9 @@
 
 #include "oxu/runtime/object/object.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
+
+using namespace oxu;
 
 class KeyValueStorageFactory : public ObjectBase,
                                public Implements<IKeyValueStorageFactory, IKeyValueStorageFactoryEx,
@@ -57,4 +59,4 @@ class SecuredKeyValueStorageFactoryWithSettings : public KeyValueStorageFactoryW
   void PrepareRoot(const wstring_t& root) override;
 };
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

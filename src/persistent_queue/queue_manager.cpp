@@ -2,7 +2,7 @@
 
 #include "persistent_queue/queue_name.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 namespace {
 
 // For LIKE, to which an underscore is any character.
@@ -52,4 +52,4 @@ result_t QueueManager::EnumerateQueues(vector_t<string_t>* names) {
   });
 }
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

@@ -9,7 +9,7 @@
 #include "oxu/runtime/object/object.h"
 #include "persistent_queue/sqlite_connection.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
 class QueueManager : public ObjectBase, public Implements<IQueueManager> {
  public:
@@ -26,4 +26,4 @@ class QueueManager : public ObjectBase, public Implements<IQueueManager> {
   const std::string prefix_;
 };
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

@@ -5,8 +5,10 @@
 #include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/string_view.h>
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 namespace {
+
+using namespace oxu;
 
 bool IsNameCharacter(char ch) { return text::IsLetterOrDigit(ch) || ch == '_'; }
 
@@ -27,4 +29,4 @@ std::optional<QueueName> QueueName::From(std::string_view prefix, std::string_vi
   return QueueName(std::move(text));
 }
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

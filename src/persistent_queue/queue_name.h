@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
 // ASCII letters, digits and underscores, and no digit first.
 bool IsValidQueueName(std::string_view text);
@@ -28,4 +28,4 @@ class QueueName {
   std::string text_;
 };
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

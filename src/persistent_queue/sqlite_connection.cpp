@@ -1,6 +1,6 @@
 #include "persistent_queue/sqlite_connection.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
 using safe_sqlite3::kLockTimeout;
 using safe_sqlite3::SqliteFunctionResult;
@@ -76,4 +76,4 @@ ScopedTransaction::~ScopedTransaction() {
   }
 }
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

@@ -8,7 +8,7 @@
 #include "persistent_queue/sqlite_exception.h"
 #include "sqlite_loader/connection.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
 using safe_sqlite3::Statement;
 using safe_sqlite3::StatementResetScope;
@@ -67,4 +67,4 @@ class ScopedTransaction {
   bool committed_ = false;
 };
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

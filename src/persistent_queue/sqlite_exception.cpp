@@ -1,6 +1,6 @@
 #include "persistent_queue/sqlite_exception.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
 wstring_t SqliteException::GetDescription() const {
   return text::ToWideLossy("SQLite error: " + std::to_string(code_) + " (" + message_ + ")");
@@ -31,4 +31,4 @@ result_t DispatchException(ITracer* tracer, const char* method) {
   return eUnspecified;
 }
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

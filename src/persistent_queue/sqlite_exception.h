@@ -7,7 +7,9 @@
 
 #include "oxu/runtime/trace/boundary.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
+
+using namespace oxu;
 
 // Its result is eUnspecified, whatever SQLite said. `step` is a literal that tells what failed.
 class SqliteException : public ResultCodeException {
@@ -44,4 +46,4 @@ result_t Dispatched(ITracer* tracer, const char* method, Operation operation) {
   return detail::Guard(operation, [&] { return DispatchException(tracer, method); });
 }
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

@@ -8,7 +8,7 @@
 #include "sqlite_loader/database_files.h"
 #include "sqlite_loader/thread_io_priority_boost.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 namespace {
 
 using sqlite_loader::FileSizeOrZero;
@@ -205,4 +205,4 @@ result_t SqliteFactory::CreateManager(const string_t& prefix, IQueueManager** ou
   });
 }
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

@@ -10,7 +10,9 @@
 
 #include "oxu/runtime/object/object.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
+
+using namespace oxu;
 
 class QueueConnection;
 class SqliteConnection;
@@ -55,4 +57,4 @@ class SqliteFactory : public ObjectBase, public Implements<IQueueFactory> {
   std::map<std::string, QueueEntry> queues_;
 };
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
 SqliteQueue::SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
                          std::shared_ptr<QueueConnection> connection, QueueName name,
@@ -144,4 +144,4 @@ result_t SqliteQueue::Revert(MessageId id) {
   });
 }
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

@@ -11,7 +11,7 @@
 #include "persistent_queue/queue_name.h"
 #include "persistent_queue/sqlite_connection.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
 // What all objects of one queue share, under the connection's lock.
 class QueueConnection : public SqliteConnection {
@@ -72,4 +72,4 @@ class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer
   std::array<Statement, kQueryCount> statements_;
 };
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

@@ -6,8 +6,10 @@
 #include "persistent_queue/sqlite_factory.h"
 #include "sqlite_loader/database_files.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 namespace {
+
+using namespace oxu;
 
 constexpr std::string_view kStorageName = "persistent_queue.QueueFactory";
 constexpr char kPathKey[] = "persistent_queue.QueueFactory.DbFilePath";  // UTF-8
@@ -128,4 +130,4 @@ IObject* CreatePersistentQueueUpgrader(const ConstructionContext& context) {
   return Object<PersistentQueueUpgrader>::New(context).relinquish();
 }
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

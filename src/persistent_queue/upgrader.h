@@ -3,8 +3,8 @@
 
 #include <oxu/runtime/services.h>
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
-IObject* CreatePersistentQueueUpgrader(const ConstructionContext& context);
+oxu::IObject* CreatePersistentQueueUpgrader(const oxu::ConstructionContext& context);
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

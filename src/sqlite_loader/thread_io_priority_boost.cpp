@@ -3,8 +3,10 @@
 #include "oxu/runtime/sync/thread_priority.h"
 #include "oxu/runtime/time/clock.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
 namespace {
+
+using namespace oxu;
 
 constexpr std::uint32_t kNormalPriority = 2;
 
@@ -41,4 +43,4 @@ ThreadIoPriorityBoost::~ThreadIoPriorityBoost() {
   if (freeze_) freeze_->EndFreeze();
 }
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

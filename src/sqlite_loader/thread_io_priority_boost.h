@@ -6,20 +6,20 @@
 #include <oxu/runtime/services.h>
 #include <oxu/system_services/thread_performance.h>
 
-namespace oxu::data_storage {
+namespace data_storage {
 
 // While it lives, the calling thread's I/O priority is at least normal, and the locator's
 // performance manager, if it has one, leaves the thread alone.
 class ThreadIoPriorityBoost {
  public:
-  explicit ThreadIoPriorityBoost(IServiceLocator* locator);
+  explicit ThreadIoPriorityBoost(oxu::IServiceLocator* locator);
   ThreadIoPriorityBoost(const ThreadIoPriorityBoost&) = delete;
   ThreadIoPriorityBoost& operator=(const ThreadIoPriorityBoost&) = delete;
   ~ThreadIoPriorityBoost();
 
  private:
-  ObjectPtr<IPerformanceRevertScope> freeze_;
+  oxu::ObjectPtr<oxu::IPerformanceRevertScope> freeze_;
   std::uint32_t former_priority_;
 };
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

@@ -18,9 +18,10 @@
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 
-namespace oxu::data_storage {
+namespace data_storage {
 namespace {
 
+using namespace oxu;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 namespace fs = std::filesystem;
@@ -497,4 +498,4 @@ TEST_F(KeyValueStorageTest, DataSourcesAskTheHostForTheirFactory) {
 }
 
 }  // namespace
-}  // namespace oxu::data_storage
+}  // namespace data_storage

@@ -16,9 +16,10 @@
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 namespace {
 
+using namespace oxu;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 namespace fs = std::filesystem;
@@ -384,4 +385,4 @@ TEST_F(QueueUpgraderTest, LeavesTheNewPlaceWhenThereIsNothingToImport) {
 }
 
 }  // namespace
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue

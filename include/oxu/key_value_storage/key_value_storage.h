@@ -23,55 +23,55 @@
 #include <oxu/runtime/value/record.h>
 #include <oxu/runtime/value/vector.h>
 
-namespace oxu::data_storage {
+namespace data_storage {
 
 // All four need IAllocator and ITracer. Storages use IThreadPerformanceControl where there is one.
 
 // IKeyValueStorageFactory, IKeyValueStorageFactoryEx and IKeyValueStorageFileManager.
-inline constexpr FactoryClass CLSID_KeyValueStorageFactory{0xFDFF45E2};
+inline constexpr oxu::FactoryClass CLSID_KeyValueStorageFactory{0xFDFF45E2};
 // IIndexedKeyValueStorageFactory, IKeyValueStorageFactoryConstruct and
 // IKeyValueStorageFactorySettings.
-inline constexpr FactoryClass CLSID_KeyValueStorageFactoryWithSettings{0xA126B8E4};
+inline constexpr oxu::FactoryClass CLSID_KeyValueStorageFactoryWithSettings{0xA126B8E4};
 // The same, and each Create closes the root folder to everybody but the calling thread's user.
-inline constexpr FactoryClass CLSID_SecuredKeyValueStorageFactoryWithSettings{0x10594D35};
+inline constexpr oxu::FactoryClass CLSID_SecuredKeyValueStorageFactoryWithSettings{0x10594D35};
 // IKeyValueDataSourceFactory. Its sources take IKeyValueStorageFactory from the locator.
-inline constexpr FactoryClass CLSID_KeyValueDataSourceFactory{0xF0E3A378};
+inline constexpr oxu::FactoryClass CLSID_KeyValueDataSourceFactory{0xF0E3A378};
 
-using Bytes = range_t<const std::uint8_t*>;
-using Buffer = vector_t<std::uint8_t>;
+using Bytes = oxu::range_t<const std::uint8_t*>;
+using Buffer = oxu::vector_t<std::uint8_t>;
 // Names an entry for as long as it exists. Never 0.
 using EntryId = std::int64_t;
 
 // Stands before the first entry at first, and keeps its storage alive. It holds no lock between its
 // operations: entries may come and go meanwhile.
-struct IKeyValueStorageEnumerator : Interface<0xB95F8112> {
+struct IKeyValueStorageEnumerator : oxu::Interface<0xB95F8112> {
   // All three: eInvalidState where there is no current entry. The first two: eNotFound when it has
   // been deleted since.
-  virtual result_t GetKey(Buffer* key) = 0;
-  virtual result_t GetValue(Buffer* value) = 0;
-  virtual result_t GetId(EntryId* id) = 0;
+  virtual oxu::result_t GetKey(Buffer* key) = 0;
+  virtual oxu::result_t GetValue(Buffer* value) = 0;
+  virtual oxu::result_t GetId(EntryId* id) = 0;
   // sFalse after the last entry.
-  virtual result_t MoveNext() = 0;
-  virtual result_t Reset() = 0;
+  virtual oxu::result_t MoveNext() = 0;
+  virtual oxu::result_t Reset() = 0;
 };
 
 // An entry that is not there is eNotFound, and the outputs stay as they were. An `id` that is not
 // wanted may be null.
-struct IKeyValueStorage : Interface<0x44722379> {
+struct IKeyValueStorage : oxu::Interface<0x44722379> {
   // eAlreadyExists, with the id of that entry, when the key is there.
-  virtual result_t Add(Bytes key, Bytes value, EntryId* id) = 0;
-  virtual result_t Update(Bytes key, Bytes value) = 0;
-  virtual result_t UpdateById(EntryId id, Bytes value) = 0;
+  virtual oxu::result_t Add(Bytes key, Bytes value, EntryId* id) = 0;
+  virtual oxu::result_t Update(Bytes key, Bytes value) = 0;
+  virtual oxu::result_t UpdateById(EntryId id, Bytes value) = 0;
   // Updates or adds.
-  virtual result_t Set(Bytes key, Bytes value) = 0;
-  virtual result_t Get(Bytes key, Buffer* value, EntryId* id) = 0;
-  virtual result_t GetById(EntryId id, Buffer* key, Buffer* value) = 0;
-  virtual result_t Delete(Bytes key) = 0;
-  virtual result_t DeleteById(EntryId id) = 0;
-  virtual result_t CreateEnumerator(IKeyValueStorageEnumerator** out) = 0;
+  virtual oxu::result_t Set(Bytes key, Bytes value) = 0;
+  virtual oxu::result_t Get(Bytes key, Buffer* value, EntryId* id) = 0;
+  virtual oxu::result_t GetById(EntryId id, Buffer* key, Buffer* value) = 0;
+  virtual oxu::result_t Delete(Bytes key) = 0;
+  virtual oxu::result_t DeleteById(EntryId id) = 0;
+  virtual oxu::result_t CreateEnumerator(IKeyValueStorageEnumerator** out) = 0;
   // Gives unused space back to the file system. Fails inside a transaction.
-  virtual result_t Compact() = 0;
-  virtual result_t Clear() = 0;
+  virtual oxu::result_t Compact() = 0;
+  virtual oxu::result_t Clear() = 0;
 };
 
 // Every storage has it. A transaction belongs to the storage, not to a thread: whatever is done
@@ -79,69 +79,70 @@ struct IKeyValueStorage : Interface<0x44722379> {
 //
 // A full disk may undo a transaction before its end. Further changes then answer eInvalidState
 // until it has been rolled back, and committing it fails.
-struct IKeyValueStorageTransaction : Interface<0x8D5109F6> {
-  virtual result_t BeginTransaction() = 0;
+struct IKeyValueStorageTransaction : oxu::Interface<0x8D5109F6> {
+  virtual oxu::result_t BeginTransaction() = 0;
   // When it fails, the transaction has been rolled back.
-  virtual result_t CommitTransaction() = 0;
-  virtual result_t RollbackTransaction() = 0;
+  virtual oxu::result_t CommitTransaction() = 0;
+  virtual oxu::result_t RollbackTransaction() = 0;
 };
 
-struct IKeyValueStorageFactory : Interface<0x1C0E6B36> {
+struct IKeyValueStorageFactory : oxu::Interface<0x1C0E6B36> {
   // Opens or creates the file; its folder must exist.
-  virtual result_t Create(const wstring_t& path, IKeyValueStorage** out) = 0;
+  virtual oxu::result_t Create(const oxu::wstring_t& path, IKeyValueStorage** out) = 0;
   // A copy of the file, of which nothing is written back. The file is put into read-only mode when
   // that can be done.
-  virtual result_t CreateInMemory(const wstring_t& base_path, IKeyValueStorage** out) = 0;
+  virtual oxu::result_t CreateInMemory(const oxu::wstring_t& base_path, IKeyValueStorage** out) = 0;
 };
 
-struct IKeyValueStorageFactoryEx : Interface<0xD57325FF> {
+struct IKeyValueStorageFactoryEx : oxu::Interface<0xD57325FF> {
   enum Flags : std::uint32_t {
     kInMemory = 1,
     // The "-wal" and "-shm" files stay when the storage is closed, so that it can be read by those
     // who may not create them.
     kPersistentWal = 2,
   };
-  virtual result_t Create(const wstring_t& path, std::uint32_t flags, IKeyValueStorage** out) = 0;
+  virtual oxu::result_t Create(const oxu::wstring_t& path, std::uint32_t flags,
+                               IKeyValueStorage** out) = 0;
 };
 
-struct IKeyValueStorageFileManager : Interface<0x1D1C5076> {
+struct IKeyValueStorageFileManager : oxu::Interface<0x1D1C5076> {
   // eNotFound when there is no such file, eSharingViolation while somebody has it open.
-  virtual result_t Delete(const wstring_t& path) = 0;
+  virtual oxu::result_t Delete(const oxu::wstring_t& path) = 0;
   // In read-only mode the file has no write-ahead log and can be read from a read-only place.
-  virtual result_t SetReadOnlyMode(const wstring_t& path, bool read_only) = 0;
-  virtual result_t GetReadOnlyMode(const wstring_t& path, bool* read_only) = 0;
+  virtual oxu::result_t SetReadOnlyMode(const oxu::wstring_t& path, bool read_only) = 0;
+  virtual oxu::result_t GetReadOnlyMode(const oxu::wstring_t& path, bool* read_only) = 0;
 };
 
 struct IndexedKeyValueStorageFactorySettings {
-  wstring_t storagesRootPath;  // empty: the current folder
+  oxu::wstring_t storagesRootPath;  // empty: the current folder
 };
 OXU_RECORD(IndexedKeyValueStorageFactorySettings, 0xDEB7D7A0, storagesRootPath);
 
 // Storages by name: the file is the name with ".kvdb" in the root folder. A name that would lead
 // out of it is eInvalidArgument.
-struct IIndexedKeyValueStorageFactory : Interface<0x5B27B9C0> {
+struct IIndexedKeyValueStorageFactory : oxu::Interface<0x5B27B9C0> {
   // Creates the root folder when it is missing.
-  virtual result_t Create(const wstring_t& name, IKeyValueStorage** out) = 0;
+  virtual oxu::result_t Create(const oxu::wstring_t& name, IKeyValueStorage** out) = 0;
   // Answers as IKeyValueStorageFileManager::Delete does.
-  virtual result_t Delete(const wstring_t& name) = 0;
+  virtual oxu::result_t Delete(const oxu::wstring_t& name) = 0;
 };
 
-struct IKeyValueStorageFactoryConstruct : Interface<0xB548F4D8> {
-  virtual result_t Construct(const IndexedKeyValueStorageFactorySettings& settings) = 0;
+struct IKeyValueStorageFactoryConstruct : oxu::Interface<0xB548F4D8> {
+  virtual oxu::result_t Construct(const IndexedKeyValueStorageFactorySettings& settings) = 0;
 };
 
-struct IKeyValueStorageFactorySettings : Interface<0xECADE765> {
+struct IKeyValueStorageFactorySettings : oxu::Interface<0xECADE765> {
   // Storages that exist keep their files.
-  virtual result_t SetSettings(const IndexedKeyValueStorageFactorySettings& settings) = 0;
-  virtual result_t GetSettings(IndexedKeyValueStorageFactorySettings* settings) = 0;
+  virtual oxu::result_t SetSettings(const IndexedKeyValueStorageFactorySettings& settings) = 0;
+  virtual oxu::result_t GetSettings(IndexedKeyValueStorageFactorySettings* settings) = 0;
 };
 
 // A storage that is opened when it is needed.
-struct IKeyValueDataSource : Interface<0x74DE50CC> {
-  virtual result_t CreateStorage(IKeyValueStorage** out) = 0;
+struct IKeyValueDataSource : oxu::Interface<0x74DE50CC> {
+  virtual oxu::result_t CreateStorage(IKeyValueStorage** out) = 0;
 };
 
-struct IKeyValueDataSourceFactory : Interface<0xE1202C9E> {
+struct IKeyValueDataSourceFactory : oxu::Interface<0xE1202C9E> {
   enum Flags : std::uint32_t {
     kInMemory = 1,
     // Unless it is in memory, the storage is made by the factory with kSecuredFactoryKey.
@@ -149,8 +150,8 @@ struct IKeyValueDataSourceFactory : Interface<0xE1202C9E> {
   };
   static constexpr std::uint32_t kSecuredFactoryKey = 0x10594D35;
 
-  virtual result_t CreateDataSource(const wstring_t& name, std::uint32_t flags,
-                                    IKeyValueDataSource** out) = 0;
+  virtual oxu::result_t CreateDataSource(const oxu::wstring_t& name, std::uint32_t flags,
+                                         IKeyValueDataSource** out) = 0;
 };
 
-}  // namespace oxu::data_storage
+}  // namespace data_storage

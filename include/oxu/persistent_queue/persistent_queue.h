@@ -21,56 +21,56 @@
 #include <oxu/runtime/text/basic_string.h>
 #include <oxu/runtime/value/vector.h>
 
-namespace oxu::persistent_queue {
+namespace persistent_queue {
 
 // IQueueFactory. Without IEnvironment the file is in the current folder. A damaged one is moved to
 // "persistent_q.db.bak", and all queues start empty.
-inline constexpr FactoryClass CLSID_SqliteQueueFactory{0x6BBEA5CA};
+inline constexpr oxu::FactoryClass CLSID_SqliteQueueFactory{0x6BBEA5CA};
 // IComponentUpgrader (upgrade.h), which brings the file to the data folder of a new installation.
-inline constexpr DirectClass CLSID_PersistentQueueUpgrader{0x2CFF7440};
+inline constexpr oxu::DirectClass CLSID_PersistentQueueUpgrader{0x2CFF7440};
 
 // A success that tells of lost messages: the database was damaged and has been made anew.
-inline constexpr result_t sDatabaseRecreated = 0x20000001;
+inline constexpr oxu::result_t sDatabaseRecreated = 0x20000001;
 
-using Message = vector_t<std::uint8_t>;
+using Message = oxu::vector_t<std::uint8_t>;
 // Names a message until it is acknowledged; a later one may get the same id. But the id of a
 // message that is purged while it is taken goes to none that is pushed through the same factory.
 using MessageId = std::int64_t;
 
-struct IProducer : Interface<0x7C92A48C> {
+struct IProducer : oxu::Interface<0x7C92A48C> {
   // sFalse for an empty message, which is not stored. eOutOfSpace when the queue's messages, taken
   // or not, would exceed the producer's limit.
-  virtual result_t Push(const Message& message) = 0;
+  virtual oxu::result_t Push(const Message& message) = 0;
 };
 
-struct IAckConsumer : Interface<0x218626D5> {
+struct IAckConsumer : oxu::Interface<0x218626D5> {
   // Takes the oldest message that is not taken; sFalse when there is none.
-  virtual result_t Pop(Message* message, MessageId* id) = 0;
+  virtual oxu::result_t Pop(Message* message, MessageId* id) = 0;
   // Deletes the message. Fails for an id that names none.
-  virtual result_t Ack(MessageId id) = 0;
+  virtual oxu::result_t Ack(MessageId id) = 0;
   // The message is no longer taken.
-  virtual result_t Revert(MessageId id) = 0;
+  virtual oxu::result_t Revert(MessageId id) = 0;
 };
 
 // Over the queues of one prefix; names are given and told without it.
-struct IQueueManager : Interface<0x02FF4A7C> {
+struct IQueueManager : oxu::Interface<0x02FF4A7C> {
   // The purged bytes count against the limits of producers until the next factory is made.
-  virtual result_t PurgeQueue(const string_t& name) = 0;
-  virtual result_t EnumerateQueues(vector_t<string_t>* names) = 0;
+  virtual oxu::result_t PurgeQueue(const oxu::string_t& name) = 0;
+  virtual oxu::result_t EnumerateQueues(oxu::vector_t<oxu::string_t>* names) = 0;
 };
 
 // Prefix and name together are made of ASCII letters, digits and underscores, don't begin with a
 // digit or "sqlite_" and are not "QueueInfoTable"; anything else is eInvalidArgument. Names that
 // differ only in case mean the same messages.
-struct IQueueFactory : Interface<0x03ED713C> {
+struct IQueueFactory : oxu::Interface<0x03ED713C> {
   // Both create the queue when it is missing. The first consumer and the first producer of each
   // queue are answered sDatabaseRecreated when the factory had to do that.
-  virtual result_t CreateAckConsumer(const string_t& prefix, const string_t& name,
-                                     IAckConsumer** out) = 0;
+  virtual oxu::result_t CreateAckConsumer(const oxu::string_t& prefix, const oxu::string_t& name,
+                                          IAckConsumer** out) = 0;
   // The limit is in bytes, 0 for none.
-  virtual result_t CreateProducer(const string_t& prefix, const string_t& name,
-                                  std::uint32_t size_limit, IProducer** out) = 0;
-  virtual result_t CreateManager(const string_t& prefix, IQueueManager** out) = 0;
+  virtual oxu::result_t CreateProducer(const oxu::string_t& prefix, const oxu::string_t& name,
+                                       std::uint32_t size_limit, IProducer** out) = 0;
+  virtual oxu::result_t CreateManager(const oxu::string_t& prefix, IQueueManager** out) = 0;
 };
 
-}  // namespace oxu::persistent_queue
+}  // namespace persistent_queue
