@@ -262,6 +262,12 @@ inline void ThrowIfFailed(result_t result, SourcePosition at = SourcePosition::H
     ThrowResultCodeException(result, at);
 }
 
+// The same with a CheckResultFailedException.
+inline void CheckResult(result_t result, SourcePosition at = SourcePosition::Here()) {
+  if (Failed(result)) [[unlikely]]
+    ThrowCheckResultFailed(result, at);
+}
+
 namespace detail {
 
 // Becomes a part of its caller, above which the stack begins.

@@ -15,15 +15,12 @@
 
 namespace mime {
 
+using oxu::CheckResult;
 using oxu::IRandomAccessIO;
 using oxu::ObjectPtr;
 using oxu::result_t;
 
 inline constexpr std::size_t kBlockSize = 32 << 10;
-
-inline void CheckResult(result_t result, oxu::SourcePosition at = oxu::SourcePosition::Here()) {
-  if (oxu::Failed(result)) oxu::ThrowCheckResultFailed(result, at);
-}
 
 ObjectPtr<IRandomAccessIO> CreateTemporary(oxu::ITemporaryIoFactory& factory);
 

@@ -8,10 +8,6 @@ namespace {
 
 constexpr char kFactoryTag[] = "dsproxy\t";
 
-void CheckResult(result_t result, SourcePosition at = SourcePosition::Here()) {
-  if (Failed(result)) ThrowCheckResultFailed(result, at);
-}
-
 std::uint32_t PreparationOf(const vector_t<PropertyEntry>& properties) {
   std::uint32_t parameter = 0;
   for (const PropertyEntry& entry : properties) {

@@ -12,10 +12,6 @@
 namespace oxu {
 namespace {
 
-void CheckMapping(result_t result, SourcePosition at = SourcePosition::Here()) {
-  if (Failed(result)) ThrowCheckResultFailed(result, at);
-}
-
 // Who was killed keeps its files until the system has ended all its threads. The next one, which
 // may be started at once, waits a little for its trace file.
 result_t OpenWhenFree(wstring_view_t path, bool shared, filesystem::File* file) {
@@ -31,13 +27,13 @@ result_t OpenWhenFree(wstring_view_t path, bool shared, filesystem::File* file) 
 
 MappedFileChannel::MappedFileChannel(wstring_view_t path, string_view_t header, bool shared) {
   filesystem::File file;
-  CheckMapping(OpenWhenFree(path, shared, &file));
-  CheckMapping(file_.Open(std::move(file)));
+  CheckResult(OpenWhenFree(path, shared, &file));
+  CheckResult(file_.Open(std::move(file)));
   const string_t first = MakeTraceFileHeader(header);
   const std::string_view texts[] = {first};
   const result_t begun = file_.Append(texts);
   if (Failed(begun)) file_.Close({});  // as it was
-  CheckMapping(begun);
+  CheckResult(begun);
 }
 
 MappedFileChannel::~MappedFileChannel() { file_.Close(MakeTraceFileFooter()); }
