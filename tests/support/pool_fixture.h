@@ -7,6 +7,7 @@
 #include <utility>
 
 #include <gtest/gtest.h>
+#include <oxu/host/task.h>
 #include <oxu/runtime/implements.h>
 #include <oxu/threading/thread_pool.h>
 
@@ -20,27 +21,7 @@
 
 namespace oxu {
 
-template <class Function>
-class FunctionTask : public Implements<IRunnable> {
- public:
-  explicit FunctionTask(Function function) : function_(std::move(function)) {}
-  result_t Run(void* context) override {
-    if constexpr (std::is_invocable_v<Function&, void*>) {
-      function_(context);
-    } else {
-      function_();
-    }
-    return sOk;
-  }
-
- private:
-  Function function_;
-};
-
-template <class Function>
-ObjectPtr<IRunnable> MakeTask(Function function) {
-  return MakeObject<FunctionTask<Function>>(std::move(function));
-}
+using host::MakeTask;
 
 // Tasks that run until the gate opens, which it does when it dies.
 class Gate {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <oxu/runtime/value/byte_order.h>
 #include <oxu/runtime/value/crc32.h>
 
 #include "filesystem_services/packed_io/packed_io_factory.h"
@@ -12,11 +13,9 @@ namespace {
 
 using namespace std::string_literals;
 
-std::string Number(std::size_t n) { return {char(n), char(n >> 8), char(n >> 16), char(n >> 24)}; }
-
 std::string Frame(const std::string& stream, std::size_t size) {
-  return "SQZE" + Number(1) + Number(0) + Number(size) + Number(stream.size()) +
-         Number(Crc32Of(stream)) + stream;
+  return "SQZE" + oxu::ToLittleEndian(1) + oxu::ToLittleEndian(0) + oxu::ToLittleEndian(size) +
+         oxu::ToLittleEndian(stream.size()) + oxu::ToLittleEndian(Crc32Of(stream)) + stream;
 }
 
 // As literals only.
@@ -35,7 +34,7 @@ std::string Squeeze(const std::string& record, char key = 0x5A) {
 }
 
 std::string Record(const std::string& payload) {
-  return "FILE" + Number(payload.size()) + Number(5) + "extra" + payload;
+  return "FILE" + oxu::ToLittleEndian(payload.size()) + oxu::ToLittleEndian(5) + "extra" + payload;
 }
 
 std::string Contents(const ObjectPtr<IIO>& io) {
@@ -121,8 +120,9 @@ TEST_F(PackedIoTest, SaysWhatIsWrong) {
       {changed(12), "Cannot decode"},
       {Frame("", 0), "Cannot decode"},
       {Squeeze("FILE1234567"), "File size is less than file header"},
-      {Squeeze("FILM" + Number(0) + Number(0)), "File is broken"},
-      {Squeeze("FILE" + Number(0x1000) + Number(0xFFFFF000)), "Packed IO with more than one"},
+      {Squeeze("FILM" + oxu::ToLittleEndian(0) + oxu::ToLittleEndian(0)), "File is broken"},
+      {Squeeze("FILE" + oxu::ToLittleEndian(0x1000) + oxu::ToLittleEndian(0xFFFFF000)),
+       "Packed IO with more than one"},
   };
   for (const auto& [file, line] : cases) {
     services_.tracer->Clear();

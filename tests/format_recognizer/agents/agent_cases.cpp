@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <oxu/runtime/value/byte_order.h>
+
 #include "oxu/runtime/io/memory_io.h"
 
 namespace format_recognizer {
@@ -48,16 +50,8 @@ Answer AskStream(const Agent& agent, oxu::IIO& io) {
   return agent.recognize_io(io, {FormatsOf(agent)});
 }
 
-std::string Le(std::uint64_t number, int width) {
-  std::string bytes;
-  for (; width > 0; --width, number >>= 8) bytes += static_cast<char>(number);
-  return bytes;
-}
-
-std::string Be(std::uint64_t number, int width) {
-  const std::string bytes = Le(number, width);
-  return {bytes.rbegin(), bytes.rend()};
-}
+std::string Le(std::uint64_t number, int width) { return oxu::ToLittleEndian(number, width); }
+std::string Be(std::uint64_t number, int width) { return oxu::ToBigEndian(number, width); }
 
 std::string Zeros(std::size_t count) { return std::string(count, '\0'); }
 

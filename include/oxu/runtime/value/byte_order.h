@@ -1,7 +1,7 @@
 // Numbers in stored and sent bytes, with the least or the most significant byte first.
 //
 // Bytes are any view of characters or 8-bit numbers. Nothing is checked here: the caller knows that
-// what it asks for is inside, and a number has eight bytes at most.
+// what it asks for is inside, and a number that it reads has eight bytes at most.
 #pragma once
 
 #include <concepts>
@@ -39,7 +39,7 @@ constexpr Number BigEndianAt(std::span<const std::uint8_t> bytes, std::size_t of
   return FromBigEndian<Number>(bytes.subspan(offset).first<sizeof(Number)>());
 }
 
-// The `size` lowest bytes of a number.
+// The `size` lowest bytes of a number; those beyond its eighth are zeros.
 inline std::string ToLittleEndian(std::uint64_t number, int size = 4) {
   std::string bytes;
   for (; size > 0; --size, number >>= 8) bytes += static_cast<char>(number);
@@ -47,9 +47,8 @@ inline std::string ToLittleEndian(std::uint64_t number, int size = 4) {
 }
 
 inline std::string ToBigEndian(std::uint64_t number, int size = 4) {
-  std::string bytes;
-  while (size-- > 0) bytes += static_cast<char>(number >> 8 * size);
-  return bytes;
+  const std::string bytes = ToLittleEndian(number, size);
+  return {bytes.rbegin(), bytes.rend()};
 }
 
 }  // namespace oxu

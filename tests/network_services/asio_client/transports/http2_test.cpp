@@ -5,6 +5,7 @@
 #include <nghttp2/nghttp2.h>
 
 #include <oxu/network_services/http/http_errors.h>
+#include <oxu/runtime/value/byte_order.h>
 
 #include "exchange_fixture.h"
 #include "network_services/asio_client/http2/http2_session_cache.h"
@@ -17,18 +18,9 @@ using Fields = std::vector<std::pair<std::string, std::string>>;
 
 constexpr std::uint8_t kEnd = NGHTTP2_FLAG_END_STREAM;
 
-std::string Number(std::uint32_t value) {
-  return {char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
-}
-
-std::uint32_t NumberOf(std::string_view bytes) {
-  std::uint32_t value = 0;
-  for (const unsigned char byte : bytes) value = value << 8 | byte;
-  return value;
-}
-
 std::string Frame(std::uint8_t type, std::uint8_t flags, int id, const std::string& payload) {
-  return Number(payload.size()).substr(1) + char(type) + char(flags) + Number(id) + payload;
+  return oxu::ToBigEndian(payload.size()).substr(1) + char(type) + char(flags) +
+         oxu::ToBigEndian(id) + payload;
 }
 
 // Short literals, which need no table.
@@ -48,10 +40,10 @@ std::string Data(int id, const std::string& bytes, std::uint8_t flags = 0) {
   return Frame(NGHTTP2_DATA, flags, id, bytes);
 }
 std::string Reset(int id, std::uint32_t code) {
-  return Frame(NGHTTP2_RST_STREAM, 0, id, Number(code));
+  return Frame(NGHTTP2_RST_STREAM, 0, id, oxu::ToBigEndian(code));
 }
 std::string GoAway(int last, std::uint32_t code) {
-  return Frame(NGHTTP2_GOAWAY, 0, 0, Number(last) + Number(code));
+  return Frame(NGHTTP2_GOAWAY, 0, 0, oxu::ToBigEndian(last) + oxu::ToBigEndian(code));
 }
 
 // The server's end of a session, frame by frame.
@@ -60,15 +52,16 @@ class Server {
   Server(Peer& peer, std::optional<std::uint32_t> most_streams) : peer_(peer) {
     peer.Read(NGHTTP2_CLIENT_MAGIC_LEN);
     peer.Send(Frame(NGHTTP2_SETTINGS, 0, 0,
-                    most_streams ? Number(NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS).substr(2) +
-                                       Number(*most_streams)
-                                 : ""));
+                    most_streams
+                        ? oxu::ToBigEndian(NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS).substr(2) +
+                              oxu::ToBigEndian(*most_streams)
+                        : ""));
   }
 
   // The payload of the next frame of that type; none when the client has hung up.
   std::optional<std::string> Await(std::uint8_t type) {
     for (std::string head; (head = peer_.Read(9)).size() == 9;) {
-      std::string payload = peer_.Read(NumberOf(head.substr(0, 3)));
+      std::string payload = peer_.Read(oxu::FromBigEndian(head.substr(0, 3)));
       flags = head[4];
       if (head[3] == type) return payload;
     }
@@ -147,7 +140,8 @@ TEST_F(Http2, OpensWithItsSettingsAndSendsOnlyHeadersThatTheProtocolAllows) {
   Play(
       [](Server& session, Peer& peer) {
         EXPECT_EQ(session.Await(NGHTTP2_SETTINGS),
-                  Number(3).substr(2) + Number(500) + Number(4).substr(2) + Number(33554432));
+                  oxu::ToBigEndian(3).substr(2) + oxu::ToBigEndian(500) +
+                      oxu::ToBigEndian(4).substr(2) + oxu::ToBigEndian(33554432));
         EXPECT_EQ(Inflate(*session.Await(NGHTTP2_HEADERS)),
                   ":method=GET;:scheme=https;:path=/a?b;:authority=name:443;authorization=secret;"
                   "accept=*/*;content-length=0;");
@@ -183,8 +177,9 @@ TEST_F(Http2, WhatBefallsOneStreamLeavesTheOtherAlone) {
        sOk, "a", "t=1;"},
       {"gzip", gzip + Data(1, packed, kEnd), sOk, "unpacked", "content-encoding=gzip;"},
       {"push",
-       Frame(NGHTTP2_PUSH_PROMISE, NGHTTP2_FLAG_END_HEADERS, 1, Number(2) + Block(pushed)) + Ok(2) +
-           Data(2, "pushed", kEnd) + Ok(1) + Data(1, "a", kEnd),
+       Frame(NGHTTP2_PUSH_PROMISE, NGHTTP2_FLAG_END_HEADERS, 1,
+             oxu::ToBigEndian(2) + Block(pushed)) +
+           Ok(2) + Data(2, "pushed", kEnd) + Ok(1) + Data(1, "a", kEnd),
        sOk, "a"},
       {"cut gzip", gzip + Data(1, packed.substr(0, 12), kEnd), eUnexpected},
       {"damaged gzip", gzip + Data(1, "no gzip at all"), eUnexpected},
@@ -281,8 +276,8 @@ TEST_F(Http2, AnUploadFollowsTheWindowAndStopsForAnEarlyAnswer) {
             const std::size_t size = session.Await(NGHTTP2_DATA).value().size();
             received += size;
             if (early) break;
-            peer.Send(Frame(NGHTTP2_WINDOW_UPDATE, 0, 0, Number(size)) +
-                      Frame(NGHTTP2_WINDOW_UPDATE, 0, 1, Number(size)));
+            peer.Send(Frame(NGHTTP2_WINDOW_UPDATE, 0, 0, oxu::ToBigEndian(size)) +
+                      Frame(NGHTTP2_WINDOW_UPDATE, 0, 1, oxu::ToBigEndian(size)));
           } while (!(session.flags & kEnd));
           peer.Send(Ok(1) + Data(1, early ? "enough" : std::to_string(received), kEnd) +
                     Reset(1, 0));
@@ -302,7 +297,7 @@ TEST_F(Http2, AStalledStreamIsResetByTheWatchdogOrByItsCaller) {
       [&](Server& session, Peer& peer) {
         for (int i = 0; i < 3; ++i) session.Await(NGHTTP2_DATA);
         peer.Send(Ok(1) + Ok(3) + Ok(5));
-        EXPECT_EQ(session.Await(NGHTTP2_RST_STREAM), Number(NGHTTP2_STREAM_CLOSED));
+        EXPECT_EQ(session.Await(NGHTTP2_RST_STREAM), oxu::ToBigEndian(NGHTTP2_STREAM_CLOSED));
         unlimited.cancel.RequestStop();
         EXPECT_TRUE(session.Await(NGHTTP2_RST_STREAM));
         peer.Send(Data(3, "at last", kEnd));
