@@ -1,7 +1,7 @@
 // The URL normalizer. It keeps nothing between calls.
 #pragma once
 
-#include <oxu/network_services/network_info/url_normalizer.h>
+#include <oxu/network_services/url_normalizer/url_normalizer.h>
 
 #include "network_services/url_normalizer/normalize_options.h"
 #include "oxu/runtime/object/object.h"

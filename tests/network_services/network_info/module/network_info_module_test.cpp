@@ -5,8 +5,8 @@
 #include <oxu/network_services/network_info/network_adapters.h>
 #include <oxu/network_services/network_info/network_category.h>
 #include <oxu/network_services/network_info/network_status.h>
-#include <oxu/network_services/network_info/url_normalizer.h>
 #include <oxu/network_services/network_info/wlan.h>
+#include <oxu/network_services/url_normalizer/url_normalizer.h>
 
 namespace network_services {
 namespace {
