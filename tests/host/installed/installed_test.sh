@@ -16,6 +16,7 @@ for library in "$build"/src/module/*.so; do test -f "$work"/prefix/lib*/oxu/"${l
 
 # As a subdirectory it brings the module and no tests.
 cmake -S "$work" -B "$work/added" -G Ninja -DOXU_SOURCE="$source"
-ninja -C "$work/added" -t targets all >"$work/targets"
+# Absolute paths are left out: the folders above may be called anything.
+ninja -C "$work/added" -t targets all | grep -v ^/ >"$work/targets"
 grep -q liboxu.so "$work/targets"
 if grep -E '_test|example_' "$work/targets"; then exit 1; fi
