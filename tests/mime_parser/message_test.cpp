@@ -90,6 +90,18 @@ TEST_F(Message, IsRefusedOrFails) {
   EXPECT_TRUE(services.tracer->Contains("m_featureFlagIsEnabled"));
 }
 
+TEST_F(Message, StrayDelimitersDoNotMultiplyAHugeBoundary) {
+  const auto mail = [](const std::string& outer, const std::string& rest) {
+    return "Content-Type: multipart/mixed; boundary=" + outer + "\n\n--" + outer +
+           "\nContent-Type: multipart/mixed; boundary=i\n\n--i\n\na\n--" + outer + "\n\nb\n" + rest;
+  };
+  const std::string huge(10'000, 'o');
+  EXPECT_EQ(TryBuild(mail(huge, "")), oxu::sOk);
+  EXPECT_EQ(TryBuild(mail(huge, "--i\n\nc\n")), oxu::eExceptionWithoutResult);
+  Open(mail(std::string(70, 'o'), "--i\n\nc\n"));
+  EXPECT_THAT(TextsOf(root), ElementsAre("a", "b", "c\n"));
+}
+
 TEST_F(Message, HasPartsWithProperties) {
   Open(kMail);
   ASSERT_THAT(TextsOf(root), ElementsAre("a b", "abc", kInnerMail));

@@ -10,6 +10,8 @@
 namespace mime {
 namespace {
 
+constexpr std::size_t kLongestLine = 998;  // RFC 5322
+
 void appendWithinLimit(std::string& section, std::string_view text) {
   if (section.size() + text.size() > MultipartMimePart::kLongestPreamble) oxu::ThrowCheckFailed();
   section += text;
@@ -42,6 +44,11 @@ void MultipartMimePart::NoteDelimiter(std::string_view boundary, bool closing,
   if (children_.empty() && (boundary_.empty() || isBreak(boundary.back()))) {
     boundary_ = trimEnd(boundary, isBreak);
     learned_ = true;
+  }
+  // The delimiters of an inner multipart that was never closed are written back as this one's. With
+  // a huge boundary, a small mail of them would fill the disk.
+  if (boundary.size() < boundary_.size() && boundary_.size() > kLongestLine) {
+    oxu::ThrowCheckFailed();
   }
   closed_ |= closing;
   suffix_ = boundary == boundary_ ? trimEnd(suffix, isSpace) : "";

@@ -24,7 +24,8 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
   void AddChild(ObjectPtr<IMimeObject> child);
   void AppendPreamble(std::string_view text);
   void AppendEpilogue(std::string_view text);
-  // For each of its delimiters, as the parser has read it.
+  // For each of its delimiters, as the parser has read it. Raises CheckFailedException for a
+  // shorter one of another multipart, when its own is longer than any line may be.
   void NoteDelimiter(std::string_view boundary, bool closing, std::string_view suffix);
 
   // IMimeObject. With no child left it counts as deleted, and so does one that holds nothing at
