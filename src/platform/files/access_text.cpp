@@ -102,7 +102,7 @@ bool ReadEntries(std::string_view text, Permissions* granted) {
     return true;
   }
   const std::string_view flags = text.substr(0, text.find('('));
-  if (!std::all_of(flags.begin(), flags.end(), IsUpper)) return false;
+  if (!std::all_of(flags.begin(), flags.end(), text::IsUpper)) return false;
   text.remove_prefix(flags.size());
   for (Permissions decided = 0; !text.empty();) {
     const std::size_t end = text.find(')');
