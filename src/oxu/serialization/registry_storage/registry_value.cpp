@@ -125,7 +125,8 @@ struct Reader {
 
   std::uint64_t Bits() const {
     std::uint64_t bits = 0;
-    std::memcpy(&bits, stored.data.data(), std::min(stored.data.size(), sizeof bits));
+    std::copy_n(stored.data.begin(), std::min(stored.data.size(), sizeof bits),
+                reinterpret_cast<std::uint8_t*>(&bits));
     return bits;
   }
 

@@ -215,6 +215,7 @@ TEST_F(RegistryStorageTest, ReadsValuesAsTheTypeThatIsAskedFor) {
   expect(small, std::int64_t{}, sOk, std::int64_t{0xFFFFFFFF});
   expect(large, std::uint32_t{7}, kInvalidData, 7u);
   expect(large, datetime_t{}, sOk, datetime_t{~std::uint64_t{0}});
+  expect(binary({}), std::uint32_t{7}, sOk, 0u);
   expect(binary({1, 2}), std::uint32_t{}, sOk, 0x201u);
   expect(binary({1, 2, 3, 4, 5}), std::uint32_t{7}, kInvalidData, 7u);
   expect(expandable, std::uint32_t{7}, kInvalidData, 7u);
