@@ -44,6 +44,15 @@ void CheckEvents(std::string_view mail) {
   if (reassembler.text != mail) std::abort();
 }
 
+void ReadProperties(const Part& part) {
+  for (const std::uint32_t property :
+       {kPropertyName, kPropertyKind, kPropertySignedOrEncrypted, kPropertyFrom, kPropertyTo,
+        kPropertyAllHeaders, kPropertySubject, kPropertyContentType, kPropertyFileName,
+        kPropertyCharset}) {
+    Get(part, property);
+  }
+}
+
 Part TryBuild(const MailServices& services, const Part& source) {
   Part root;
   oxu::Guarded([&] { root = services.Build(source); });
@@ -59,13 +68,15 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       size % 2 ? "From: a\n" + input : "Content-Type: multipart/x; boundary=b\n\n--b\n" + input;
   CheckEvents(mail);
 
-  const MailServices services;
+  static const MailServices services;
+  services.tracer->Clear();
   const ObjectPtr<StringIo> source = Source(mail);
   const Part root = TryBuild(services, source);
   if (!root) return 0;
-  Get(root, kPropertyName);
+  ReadProperties(root);
   Set(root, kPropertySubject, u"changed");
   for (const Part& part : PartsOf(root)) {
+    ReadProperties(part);
     const std::string name = Get(part, kPropertyName);
     const std::string text = TextOf(part);
     if (text.size() % 4 == 1) Set(part, kPropertyFileName, oxu::text::ToWideLossy(name));

@@ -10,7 +10,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   stream.resize(40);
   stream.append(data, data + size);
 
-  const MailServices services;
+  static const MailServices services;
+  services.tracer->Clear();
   const Part source = Source(TnefMail(stream));
   Part root;
   if (oxu::Failed(oxu::Guarded([&] { root = services.Build(source); }))) return 0;
@@ -19,6 +20,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   std::size_t choice = size;
   for (int round = 0; round < 2; ++round) {
     for (const Part& part : PartsOf(tnef)) {
+      Get(part, kPropertyFileName);
+      Get(part, kPropertyDisplayName);
       if (++choice % 3 == 0) Delete(part);
       if (choice % 3 == 1 && SizeOf(*part) != 0) Overwrite(part, "changed");
     }

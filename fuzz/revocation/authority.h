@@ -1,8 +1,8 @@
 // A chain to judge made-up bytes for, and genuine bytes to make them from.
 //
 // The keys are new in each run, so no corpus could hold what passes its signature. An input that
-// begins with an odd byte therefore stands for a change of a genuine sample: two bytes of position,
-// and the bytes to put there.
+// begins with an odd byte therefore stands for changes of a genuine sample, each as two bytes of
+// position and the byte to put there. After an even byte stand the bytes themselves.
 #pragma once
 
 #include <cstdlib>
@@ -27,10 +27,12 @@ struct Authority {
 };
 
 inline std::string MakeInput(const std::uint8_t* data, std::size_t size, std::string sample) {
-  if (size < 3 || data[0] % 2 == 0) return {data, data + size};
-  const std::size_t position = (data[1] << 8 | data[2]) % sample.size();
-  const std::string change(data + 3, data + size);
-  return sample.replace(position, change.size(), change);
+  if (size == 0) return {};
+  if (data[0] % 2 == 0) return {data + 1, data + size};
+  for (std::size_t at = 1; at + 3 <= size; at += 3) {
+    sample[(data[at] << 8 | data[at + 1]) % sample.size()] = static_cast<char>(data[at + 2]);
+  }
+  return sample;
 }
 
 }  // namespace network_services::certificate_revocation_checker
