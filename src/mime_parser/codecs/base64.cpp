@@ -80,7 +80,7 @@ char* Base64Decoder::decode(unsigned char c, char* out) {
   }
   const int value = oxu::text::kBase64Values[c];
   if (value < 0 || ended_) {
-    if (!mime::isSpace(c)) info_.lossy = true;
+    if (!mime::IsSpace(c)) info_.lossy = true;
     return out;
   }
   group_ = group_ << 6 | value;

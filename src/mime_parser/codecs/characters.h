@@ -4,13 +4,18 @@
 #include <algorithm>
 #include <string_view>
 
+#include <oxu/runtime/text/ascii.h>
+
 namespace mime {
+
+using oxu::text::IsDigit;
+using oxu::text::IsSpace;
+using oxu::text::Trim;
+using oxu::text::TrimEnd;
 
 constexpr bool isBlank(unsigned char c) { return c == ' ' || c == '\t'; }
 constexpr bool isBreak(unsigned char c) { return c == '\r' || c == '\n'; }
-constexpr bool isSpace(unsigned char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-constexpr bool isSpaceOrNul(unsigned char c) { return c == 0 || isSpace(c); }
-constexpr bool isDigit(unsigned char c) { return c >= '0' && c <= '9'; }
+constexpr bool isSpaceOrNul(unsigned char c) { return c == 0 || IsSpace(c); }
 constexpr bool isControl(unsigned char c) { return c < ' ' || c == 0x7F; }
 // Printable, and no space.
 constexpr bool isVisible(unsigned char c) { return c > ' ' && c < 0x7F; }
@@ -39,18 +44,6 @@ constexpr bool take(std::string_view& text, std::string_view prefix) {
 template <class Test>
 constexpr bool consistsOf(std::string_view text, Test test) {
   return std::all_of(text.begin(), text.end(), test);
-}
-
-template <class Test>
-constexpr std::string_view trimEnd(std::string_view text, Test test) {
-  while (!text.empty() && test(text.back())) text.remove_suffix(1);
-  return text;
-}
-
-template <class Test>
-constexpr std::string_view trim(std::string_view text, Test test) {
-  takeWhile(text, test);
-  return trimEnd(text, test);
 }
 
 }  // namespace mime

@@ -19,7 +19,7 @@ struct EncodedWord {
 };
 
 void requireItem(std::string_view operation, std::string_view text) {
-  if (!text.empty() && consistsOf(text, isSpace)) throw EncodeDecodeParseException(operation, text);
+  if (!text.empty() && consistsOf(text, IsSpace)) throw EncodeDecodeParseException(operation, text);
 }
 
 bool isCharsetByte(unsigned char c) {
@@ -69,7 +69,7 @@ std::string_view takeCodedRun(std::string_view& text) {
   for (std::string_view rest = text; !rest.empty() && !isVisible(rest.front());) {
     takeWhile(rest, [](char c) { return c != ' '; });
     text = rest;
-    takeWhile(rest, isSpace);
+    takeWhile(rest, IsSpace);
   }
   return {begin, text.data()};
 }
@@ -101,7 +101,7 @@ void encodeWords(std::string_view text, std::string& out, std::string_view chars
 void encodeHeaderLine(std::string_view text, std::string& out, std::string_view charset) {
   requireItem("encodeHeaderLine()", text);
   while (!text.empty()) {
-    out += takeWhile(text, [](char c) { return isSpace(c) || isVisible(c); });
+    out += takeWhile(text, [](char c) { return IsSpace(c) || isVisible(c); });
     encodeWords(takeCodedRun(text), out, charset);
   }
 }
@@ -109,7 +109,7 @@ void encodeHeaderLine(std::string_view text, std::string& out, std::string_view 
 void decodeHeaderLine(std::string_view text, std::string& out) {
   requireItem("decodeHeaderLine()", text);
   for (bool afterWord = false; !text.empty();) {
-    const std::string_view space = takeWhile(text, isSpace);
+    const std::string_view space = takeWhile(text, IsSpace);
     const std::optional<EncodedWord> word = takeEncodedWord(text);
     if (!(word && afterWord && space.size() == 1)) out += space;
     afterWord = word.has_value();

@@ -59,7 +59,7 @@ void QuotedPrintableEncoder::write(std::string_view bytes) {
   if (!detected_) {
     std::string_view window = bytes.substr(0, kLookAheadSize - lookAhead_.size());
     const std::string_view text = mime::takeWhile(
-        window, [](unsigned char c) { return mime::isVisible(c) || mime::isSpace(c); });
+        window, [](unsigned char c) { return mime::isVisible(c) || mime::IsSpace(c); });
     lookAhead_ += text;
     bytes.remove_prefix(text.size());
     text_ = window.empty();

@@ -24,7 +24,7 @@ std::string onOneLine(std::string_view text) {
 oxu::wstring_t GetDecodedHeaderValue(HeaderList& headers, std::string_view field) {
   std::string decoded;
   for (std::string_view rest = headers.find(field).value(); !rest.empty();) {
-    decodeHeaderLine(trim(takeWhile(rest, [](char c) { return !isBreak(c); }), isBlank), decoded);
+    decodeHeaderLine(Trim(takeWhile(rest, [](char c) { return !isBreak(c); }), isBlank), decoded);
     takeWhile(rest, isBreak);
   }
   return oxu::text::ToWideLossy(decoded);
@@ -76,9 +76,9 @@ void AddHeaderLine(oxu::wstring_view_t line, HeaderList& headers) {
   if (colon == text.npos) oxu::ThrowCheckFailed();
 
   const auto isPadding = [](char c) { return isBlank(c) || isBreak(c); };
-  const std::string_view name = trim(text.substr(0, colon), isPadding);
+  const std::string_view name = Trim(text.substr(0, colon), isPadding);
   if (std::any_of(name.begin(), name.end(), isBreak)) oxu::ThrowCheckFailed();
-  headers.addField(name, EncodeHeaderText(trim(text.substr(colon + 1), isPadding)));
+  headers.addField(name, EncodeHeaderText(Trim(text.substr(colon + 1), isPadding)));
 }
 
 std::string EncodeHeaderText(std::string_view text) {

@@ -40,7 +40,7 @@ Comment takeComment(std::string_view& text) {
 std::string takeFieldName(std::string_view& text) {
   std::string_view rest = text;
   std::string name;
-  for (bool comments = true; !rest.empty() && !isSpace(rest.front()) && rest.front() != ':';) {
+  for (bool comments = true; !rest.empty() && !IsSpace(rest.front()) && rest.front() != ':';) {
     if (comments && rest.front() == '(') {
       const Comment comment = takeComment(rest);
       if (comment == Comment::kTooDeep) return {};
@@ -106,7 +106,7 @@ void HeaderField::parse() {
   name_ = takeFieldName(text);
   valueStart_ = rawData_.size() - text.size();
   if (beginsWithOneOf(name_, {"received", "subject", "user-agent", "x-"})) {
-    parsed_ = {std::string(trimEnd(text, isBreak)), {}};
+    parsed_ = {std::string(TrimEnd(text, isBreak)), {}};
   } else {
     parsed_ = parseStructuredValue(withoutComments(text));
   }
@@ -178,7 +178,7 @@ bool isHeaderLine(std::string_view line) {
   takeWhile(line, isBlank);
   if (!take(line, ":")) return false;
   takeWhile(line, isBlank);
-  if (line.size() < 2 || isSpace(line.front())) return false;
+  if (line.size() < 2 || IsSpace(line.front())) return false;
   return beginsWithOneOf(name, {"content-", "resent-", "x-"}) ||
          std::any_of(std::begin(kKnown), std::end(kKnown), [&](std::string_view known) {
            return oxu::text::EqualsIgnoreCaseAscii(name, known);

@@ -20,7 +20,7 @@ bool isNamed(const HeaderField& field, std::string_view name) {
 
 void HeaderList::addLine(std::string_view line, bool append) {
   if (!append) {
-    if (line.empty() || !isSpace(line.front())) {
+    if (line.empty() || !IsSpace(line.front())) {
       completePending();
     } else if (pending_.empty() && !fields_.empty()) {
       fields_.back()->addChunk(line);

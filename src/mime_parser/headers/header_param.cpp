@@ -25,9 +25,9 @@ std::string_view takeWord(std::string_view& text, bool (*isByte)(unsigned char) 
 }
 
 std::int32_t takeSection(std::string_view& text) {
-  if (text.size() < 2 || text[0] != '*' || !isDigit(text[1])) return -1;
+  if (text.size() < 2 || text[0] != '*' || !IsDigit(text[1])) return -1;
   text.remove_prefix(1);
-  const std::string_view digits = takeWhile(text, isDigit);
+  const std::string_view digits = takeWhile(text, IsDigit);
   std::int32_t section = std::numeric_limits<std::int32_t>::max();  // stays for a larger one
   std::from_chars(digits.data(), digits.data() + digits.size(), section);
   return section;
@@ -196,7 +196,7 @@ ParamValue::ParamValue(std::span<const HeaderParam> params, Options options) {
 
 void ParamValue::append(const HeaderParam& param, Options options) {
   std::string_view value = param.value;
-  if (!param.extended && options.decode2047 && !consistsOf(value, isSpace)) {
+  if (!param.extended && options.decode2047 && !consistsOf(value, IsSpace)) {
     const std::size_t before = text.size();
     decodeHeaderLine(value, text);
     decoded2047 |= text.size() - before < value.size();

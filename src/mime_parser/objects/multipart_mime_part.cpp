@@ -42,7 +42,7 @@ void MultipartMimePart::NoteDelimiter(std::string_view boundary, bool closing,
                                       std::string_view suffix) {
   // A learned one is the rest of its line. It holds even over one that a repair has brought in.
   if (children_.empty() && (boundary_.empty() || isBreak(boundary.back()))) {
-    boundary_ = trimEnd(boundary, isBreak);
+    boundary_ = TrimEnd(boundary, isBreak);
     learned_ = true;
   }
   // The delimiters of an inner multipart that was never closed are written back as this one's. With
@@ -51,7 +51,7 @@ void MultipartMimePart::NoteDelimiter(std::string_view boundary, bool closing,
     oxu::ThrowCheckFailed();
   }
   closed_ |= closing;
-  suffix_ = boundary == boundary_ ? trimEnd(suffix, isSpace) : "";
+  suffix_ = boundary == boundary_ ? TrimEnd(suffix, IsSpace) : "";
 }
 
 // The line break before a delimiter belongs to that; the first one is the header's blank line.

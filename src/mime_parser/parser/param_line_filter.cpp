@@ -13,9 +13,7 @@ constexpr char kDataOperation[] =
     "mime::Chunk &,bool)";
 
 bool hasParameter(std::string_view line) {
-  const auto isNameByte = [](char c) {
-    return isDigit(c) || c == '-' || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
-  };
+  const auto isNameByte = [](char c) { return oxu::text::IsLetterOrDigit(c) || c == '-'; };
   if (takeWhile(line, isNameByte).empty()) return false;
   takeWhile(line, isBlank);
   if (!take(line, ":")) return false;
@@ -26,11 +24,11 @@ bool hasParameter(std::string_view line) {
 
 bool isParamLine(std::string_view line) {
   if (line.size() >= LineSplitter::kLongestCarry) return false;  // may be only a piece of one
-  takeWhile(line, isSpace);
+  takeWhile(line, IsSpace);
   const bool named = take(line, "name=") || take(line, "boundary=") || take(line, "charset=") ||
                      take(line, "filename=");
   return named && (!takeQuotedString(line).empty() || !takeWhile(line, isTokenByte).empty()) &&
-         consistsOf(line, isSpace);
+         consistsOf(line, IsSpace);
 }
 
 }  // namespace
@@ -143,7 +141,7 @@ bool ParamLineFilter::examine(const Chunk& chunk, DataEvent data) {
     return true;
   }
 
-  const bool blank = consistsOf(chunk.text, isSpace);
+  const bool blank = consistsOf(chunk.text, IsSpace);
   if (!blank && !isHeaderLine(chunk.text)) {
     releaseAsText(data);
     return false;

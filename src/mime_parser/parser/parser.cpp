@@ -158,7 +158,7 @@ void Parser::handOut(const Chunk& data) {
 
 bool Parser::readDelimiter(const Chunk& line) {
   std::string_view rest = line.text;
-  if (rest.size() < 4 || !take(rest, "--") || consistsOf(rest, isSpace)) return false;
+  if (rest.size() < 4 || !take(rest, "--") || consistsOf(rest, IsSpace)) return false;
   const std::optional<std::size_t> index = matchBoundary(rest);
   if (!index) return false;
 

@@ -37,9 +37,9 @@ std::string_view takeFileName(std::string_view& text) {
 // "begin 644 name"
 std::optional<BeginLine> readStrictBegin(std::string_view line) {
   line.remove_prefix(kBegin.size());
-  if (takeWhile(line, isSpace).empty()) return std::nullopt;
-  const std::string_view mode = takeWhile(line, isDigit);
-  if (mode.size() < 3 || takeWhile(line, isSpace).empty()) return std::nullopt;
+  if (takeWhile(line, IsSpace).empty()) return std::nullopt;
+  const std::string_view mode = takeWhile(line, IsDigit);
+  if (mode.size() < 3 || takeWhile(line, IsSpace).empty()) return std::nullopt;
   const std::string_view name = takeFileName(line);
   if (name.empty() || !line.empty()) return std::nullopt;
   return BeginLine{mode, name};
@@ -49,8 +49,8 @@ std::optional<BeginLine> readStrictBegin(std::string_view line) {
 std::optional<BeginLine> readRelaxedBegin(std::string_view line) {
   line.remove_prefix(kBegin.size());
   if (isBlank(line.front())) {
-    const std::string_view mode = trimEnd(line.substr(1), isBlank);
-    if (mode.size() >= 3 && consistsOf(mode, isDigit)) return BeginLine{mode, {}};
+    const std::string_view mode = TrimEnd(line.substr(1), isBlank);
+    if (mode.size() >= 3 && consistsOf(mode, IsDigit)) return BeginLine{mode, {}};
   }
   if (takeWhile(line, isGap).empty()) return std::nullopt;
   const std::string_view name = takeFileName(line);
