@@ -16,33 +16,39 @@ result_t TemporaryFileIo::EnsureFile() {
 }
 
 result_t TemporaryFileIo::Read(void* buffer, std::uint32_t size, std::uint32_t* read) {
+  const std::shared_lock in_use(deleting_);
   if (exists_) return file_.file().Read(buffer, size, read);
   *read = 0;
   return sOk;
 }
 
 result_t TemporaryFileIo::Write(const void* data, std::uint32_t size, std::uint32_t* written) {
+  const std::shared_lock in_use(deleting_);
   *written = 0;
   const result_t result = EnsureFile();
   return Failed(result) ? result : file_.file().Write(data, size, written);
 }
 
 result_t TemporaryFileIo::Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) {
+  const std::shared_lock in_use(deleting_);
   const result_t result = EnsureFile();
   return Failed(result) ? result : file_.file().Seek(origin, offset, position);
 }
 
 result_t TemporaryFileIo::GetPosition(std::uint64_t* position) {
+  const std::shared_lock in_use(deleting_);
   return exists_ ? file_.file().Seek(kSeekCurrent, 0, position) : eNotReady;
 }
 
 result_t TemporaryFileIo::GetSize(std::uint64_t* size) {
+  const std::shared_lock in_use(deleting_);
   if (exists_) return file_.file().GetSize(size);
   *size = 0;
   return sOk;
 }
 
 result_t TemporaryFileIo::SetSize(std::uint64_t size) {
+  const std::shared_lock in_use(deleting_);
   const result_t result = EnsureFile();
   return Failed(result) ? result : file_.file().SetSize(size);
 }
@@ -51,12 +57,14 @@ result_t TemporaryFileIo::SetSize(std::uint64_t size) {
 result_t TemporaryFileIo::Flush() { return sOk; }
 
 result_t TemporaryFileIo::ReadAt(std::uint64_t position, ByteRange* range) {
+  const std::shared_lock in_use(deleting_);
   if (exists_) return file_.file().ReadAt(position, range);
   range->end = range->begin;
   return sOk;
 }
 
 result_t TemporaryFileIo::WriteAt(std::uint64_t position, ByteRange* range) {
+  const std::shared_lock in_use(deleting_);
   if (range->begin == range->end) return sOk;
   const result_t result = EnsureFile();
   if (Succeeded(result)) return file_.file().WriteAt(position, range);
@@ -68,6 +76,7 @@ result_t TemporaryFileIo::GetPath(wstring_t*) { return eNotSupported; }
 
 template <class T>
 result_t TemporaryFileIo::GetFact(T FileAttributesData::*fact, T* out) const {
+  const std::shared_lock in_use(deleting_);
   if (!exists_) return eNotReady;
   platform::FileInformation information;
   const platform::Error error = file_.file().system().GetInformation(&information);
@@ -96,6 +105,7 @@ result_t TemporaryFileIo::SetAttributes(std::uint32_t) { return eNotSupported; }
 result_t TemporaryFileIo::SetCreationTime(datetime_t) { return eNotSupported; }
 
 result_t TemporaryFileIo::SetTimes(const platform::FileTimes& times) {
+  const std::shared_lock in_use(deleting_);
   const result_t result = EnsureFile();
   return Failed(result) ? result : Win32ErrorToResult(file_.file().system().SetTimes(times));
 }
@@ -109,6 +119,7 @@ result_t TemporaryFileIo::SetLastAccessTime(datetime_t time) {
 }
 
 result_t TemporaryFileIo::Delete() {
+  const std::lock_guard unused(deleting_);
   exists_ = false;
   file_.Close();
   return sOk;

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <shared_mutex>
 
 #include <oxu/runtime/file_io.h>
 #include <oxu/runtime/implements.h>
@@ -62,6 +63,9 @@ class TemporaryFileIo
   result_t GetFact(T filesystem::FileAttributesData::*fact, T* out) const;
 
   const wstring_t folder_;
+  // Held shared while the file is used: by the calls of a peer, or by a cache that makes room for
+  // another thread. Its descriptor's number may be another file's as soon as it is closed.
+  mutable std::shared_mutex deleting_;
   std::mutex creating_;
   std::atomic<bool> exists_{false};
   TemporaryFile file_;

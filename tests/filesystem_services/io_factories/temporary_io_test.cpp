@@ -104,6 +104,17 @@ TEST_F(TemporaryIoTest, DeletedStreamStartsAnew) {
   EXPECT_NE(Files(), first);
 }
 
+// As the calls of a peer can.
+TEST_F(TemporaryIoTest, IsNotDeletedUnderAWrite) {
+  const ObjectPtr<IIO> io = Create();
+  ObjectPtr<IDeletableIO> deletable;
+  ASSERT_EQ(QueryInterface(io.get(), deletable), sOk);
+  const std::jthread deleting([&](std::stop_token stop) {
+    for (; !stop.stop_requested(); std::this_thread::yield()) deletable->Delete();
+  });
+  for (int round = 0; round < 2000; ++round) ASSERT_EQ(Write(io), sOk);
+}
+
 TEST_F(TemporaryIoTest, SweepsWhatKilledProcessesLeft) {
   const auto leave = [&](auto report) { report(Write(Create())); };
   ChildProcess dead(leave);

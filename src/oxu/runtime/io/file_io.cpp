@@ -1,6 +1,8 @@
 #include "oxu/runtime/io/file_io.h"
 
+#include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <utility>
 
 #include <oxu/runtime/file_io.h>
@@ -36,32 +38,47 @@ class FileIo : public Implements<IIO, IDeletableIO, IAccessModeIO, IRandomAccess
 
   // IIO
   result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
+    const std::shared_lock lock(mutex_);
     return file_.Read(buffer, size, read);
   }
   result_t Write(const void* data, std::uint32_t size, std::uint32_t* written) override {
+    const std::shared_lock lock(mutex_);
     return file_.Write(data, size, written);
   }
   result_t Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) override {
+    const std::shared_lock lock(mutex_);
     return file_.Seek(origin, offset, position);
   }
   result_t GetPosition(std::uint64_t* position) override {
+    const std::shared_lock lock(mutex_);
     return file_.Seek(kSeekCurrent, 0, position);
   }
 
   // IIO and IRandomAccessIO
-  result_t GetSize(std::uint64_t* size) override { return file_.GetSize(size); }
-  result_t SetSize(std::uint64_t size) override { return file_.SetSize(size); }
-  result_t Flush() override { return file_.Flush(); }
+  result_t GetSize(std::uint64_t* size) override {
+    const std::shared_lock lock(mutex_);
+    return file_.GetSize(size);
+  }
+  result_t SetSize(std::uint64_t size) override {
+    const std::shared_lock lock(mutex_);
+    return file_.SetSize(size);
+  }
+  result_t Flush() override {
+    const std::shared_lock lock(mutex_);
+    return file_.Flush();
+  }
 
   // IRandomAccessIO
   result_t ReadAt(std::uint64_t position, ByteRange* range) override {
     if (range->begin == range->end) return sOk;
+    const std::shared_lock lock(mutex_);
     if (file_.IsOpen()) return file_.ReadAt(position, range);
     range->end = range->begin;
     return eUnspecified;
   }
   result_t WriteAt(std::uint64_t position, ByteRange* range) override {
     if (range->begin == range->end) return sOk;
+    const std::shared_lock lock(mutex_);
     if (!deletion_) return file_.WriteAt(position, range);
     range->end = range->begin;
     return eOutOfSpace;
@@ -69,21 +86,25 @@ class FileIo : public Implements<IIO, IDeletableIO, IAccessModeIO, IRandomAccess
 
   // IDeletableIO
   result_t Delete() override {
+    std::unique_lock lock(mutex_);
     if (deletion_ == sOk) return eFileNotFound;
     file_.Close();
     const result_t result = filesystem::DeleteFile(properties_.path());
     deletion_ = result;
-    // A listener may call back.
-    for (const auto& listener : std::exchange(listeners_, {})) listener->OnDeleted(result);
+    const auto listeners = std::exchange(listeners_, {});
+    lock.unlock();  // a listener may call back
+    for (const auto& listener : listeners) listener->OnDeleted(result);
     return result;
   }
 
   // IDeleteOnRelease
   result_t DeleteOnRelease(DeletionListener* listener) override {
+    std::unique_lock lock(mutex_);
     delete_on_release_ = true;
     if (!listener) return sOk;
-    if (deletion_) {
-      listener->OnDeleted(*deletion_);
+    if (const std::optional<result_t> deletion = deletion_) {
+      lock.unlock();
+      listener->OnDeleted(*deletion);
       return sOk;
     }
     return Guarded([&] { listeners_.push_back(ObjectPtr(listener)); });
@@ -91,11 +112,13 @@ class FileIo : public Implements<IIO, IDeletableIO, IAccessModeIO, IRandomAccess
 
   // IAccessModeIO
   result_t GetAccessMode(std::uint32_t* access) override {
+    const std::shared_lock lock(mutex_);
     *access = access_;
     return sOk;
   }
   // The position starts anew. After a failure the file is closed until another call opens it.
   result_t SetAccessMode(std::uint32_t access) override {
+    const std::lock_guard lock(mutex_);
     if (deletion_) return eFileNotFound;
     if (access == access_ && file_.IsOpen()) return sOk;
     access_ = access;
@@ -108,6 +131,7 @@ class FileIo : public Implements<IIO, IDeletableIO, IAccessModeIO, IRandomAccess
   result_t GetProperty(std::uint32_t id, variant_t* value) override {
     if (!value) return eInvalidArgument;
     if (id != kIoPropertyOsHandle) return eNotSupported;
+    const std::shared_lock lock(mutex_);
     *value = std::int64_t{file_.system().descriptor()};
     return sOk;
   }
@@ -118,6 +142,9 @@ class FileIo : public Implements<IIO, IDeletableIO, IAccessModeIO, IRandomAccess
  private:
   static constexpr std::uint32_t kAccessBits = 0xFFFF;
 
+  // A peer can make several calls at once. The file must not be closed under one of them, which
+  // would go on with whatever is given the descriptor's number next.
+  std::shared_mutex mutex_;
   filesystem::File file_;
   FileProperties properties_;
   std::uint32_t access_;

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -207,6 +208,25 @@ TEST_F(FileIoTest, ReopensForAnotherAccess) {
   EXPECT_EQ(*handle.get_if<std::int64_t>(), -1);
   std::filesystem::rename(folder_.path() / "moved", folder_.path() / "file");
   EXPECT_EQ(mode->SetAccessMode(kFileRead), sOk);
+}
+
+// As the calls of a peer can.
+TEST_F(FileIoTest, IsNotReopenedUnderARead) {
+  const ObjectPtr<IIO> io = Open(folder_.Write("file", "a"), kAccessRead);
+  const auto mode = As<IAccessModeIO>(io);
+  const auto file = As<IRandomAccessIO>(io);
+  const std::jthread reopening([&](std::stop_token stop) {
+    for (std::uint32_t access = kFileRead; !stop.stop_requested();) {
+      EXPECT_EQ(mode->SetAccessMode(access ^= kFileWrite), sOk);
+      std::this_thread::yield();
+    }
+  });
+  for (int round = 0; round < 20'000; ++round) {
+    std::uint8_t byte = 0;
+    ByteRange range{&byte, &byte + 1};
+    ASSERT_EQ(file->ReadAt(0, &range), sOk);
+    ASSERT_EQ(byte, 'a');
+  }
 }
 
 TEST_F(FileIoTest, TellsItsDescriptor) {
