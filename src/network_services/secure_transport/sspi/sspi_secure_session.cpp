@@ -1,6 +1,6 @@
 #include "network_services/secure_transport/sspi/sspi_secure_session.h"
 
-#include <limits>
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -9,9 +9,11 @@
 namespace oxu::secure_transport {
 namespace {
 
-constexpr std::uint32_t kLargestPayload = std::numeric_limits<std::uint32_t>::max();
-// Leaves room for the token and the frame around it.
-constexpr std::size_t kLargestMessage = kLargestPayload - 1024;
+// Nothing vouches for a frame's header, and its message can't be judged before all of it is there:
+// this much anybody on the way can make a session hold.
+constexpr std::size_t kLargestMessage = 256 << 20;
+// With room for the token and what is around both.
+constexpr std::uint32_t kLargestPayload = kLargestMessage + (64 << 10);
 
 }  // namespace
 
@@ -128,18 +130,26 @@ result_t SspiSecureSession::AskCallback(Lock& lock) {
 result_t SspiSecureSession::Encrypt(range_t<> data) {
   const Lock lock(mutex_);
   if (const result_t result = CheckDataMayFlow(); Failed(result)) return result;
-  if (data.size() > kLargestMessage) return eInvalidSize;
-  Trace(tracer(), kTraceDetail) << "Secure session: encrypt message of " << data.size() << " bytes";
   return Guarded(tracer(), nullptr, [&] {
-    platform::SecurityToken token;
-    if (const platform::SecurityStatus status = context_->Seal(data, &token)) {
-      return Fail(", cannot encrypt message ", status);
-    }
-    const std::size_t sent = WriteFrame(SspiEncryptedData, {token, byte_range_t(data)}, output_);
-    Trace(tracer(), kTraceDetail) << "Secure session: send encrypted message of " << sent
-                                  << " bytes";
-    return sOk;
+    result_t result;
+    do {
+      const range_t<> message = data.first(std::min(data.size(), kLargestMessage));
+      data.remove_prefix(message.size());
+      result = SealMessage(message);
+    } while (result == sOk && !data.empty());
+    return result;
   });
+}
+
+result_t SspiSecureSession::SealMessage(range_t<> data) {
+  Trace(tracer(), kTraceDetail) << "Secure session: encrypt message of " << data.size() << " bytes";
+  platform::SecurityToken token;
+  if (const platform::SecurityStatus status = context_->Seal(data, &token)) {
+    return Fail(", cannot encrypt message ", status);
+  }
+  const std::size_t sent = WriteFrame(SspiEncryptedData, {token, byte_range_t(data)}, output_);
+  Trace(tracer(), kTraceDetail) << "Secure session: send encrypted message of " << sent << " bytes";
+  return sOk;
 }
 
 result_t SspiSecureSession::Decrypt(range_t<>* data) {

@@ -41,6 +41,7 @@ class SspiSecureSession : public ObjectBase,
   result_t Step(Lock& lock);
   result_t ExchangeTokens(byte_range_t received);
   result_t AskCallback(Lock& lock);
+  result_t SealMessage(range_t<> data);
   result_t OpenNextMessage();
   // `content` stays valid until more is received.
   result_t TakeFrame(std::uint32_t largest_payload, FrameContent* content);

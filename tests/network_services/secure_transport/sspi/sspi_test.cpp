@@ -144,6 +144,17 @@ TEST_F(SspiSession, AnEmptyMessageIsSkipped) {
   EXPECT_TRUE(Traced("decrypted message has no data - skip"));
 }
 
+TEST_F(SspiSession, NoEndlessMessageIsWaitedFor) {
+  const NtlmUsers users("TEST:alice:pw\n");
+  for (const auto& [size, result] :
+       {std::pair{256u << 20, sMoreDataNeeded}, {257u << 20, eInvalidSignature}}) {
+    const Session server = ServerOf(sspi_package::NTLM);
+    ASSERT_EQ(Handshake(ClientAs(sspi_package::NTLM, u"TEST\\alice"), server), kEstablished);
+    EXPECT_EQ(Open(server, Words({0xBDF5A393, 0x5E6A4659, size})).end, result);
+    EXPECT_EQ(Open(server, "more").end, result);
+  }
+}
+
 TEST_F(SspiSession, NtlmAndNegotiateWorkWithoutARealm) {
   const NtlmUsers users("TEST:alice:pw\n");
   for (const sspi_package package : {sspi_package::NTLM, sspi_package::Negotiate}) {

@@ -156,6 +156,20 @@ TEST_F(TlsSession, CipherPoliciesChooseTheSuite) {
   EXPECT_EQ(Handshake(client(kIntegrityOnly), server(kStrongCiphers)).second, eTlsFailure);
 }
 
+TEST_F(TlsSession, AKeyMayBeInPkcs8) {
+  PKCS8_PRIV_KEY_INFO* const info = EVP_PKEY2PKCS8(server_.certificate.key());
+  std::vector<std::uint8_t> key(i2d_PKCS8_PRIV_KEY_INFO(info, nullptr));
+  std::uint8_t* out = key.data();
+  i2d_PKCS8_PRIV_KEY_INFO(info, &out);
+  PKCS8_PRIV_KEY_INFO_free(info);
+  const auto serving = [&] {
+    return Server(TlsServerSettings{.certificateChain = server_.chain, .privateKey = key});
+  };
+  EXPECT_EQ(Handshake(Client(Trusting()), serving()), kEstablished);
+  key.push_back(0);
+  EXPECT_THROW(serving(), exception);
+}
+
 TEST_F(TlsSession, UnusableSettingsAreRefused) {
   std::vector<std::uint8_t> long_key = server_.key;
   long_key.push_back(0);
