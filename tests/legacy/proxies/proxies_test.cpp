@@ -1,4 +1,5 @@
 #include <future>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -9,8 +10,10 @@
 
 #include "legacy/proxies/core/modes.h"
 #include "legacy/proxies/dispatcher.h"
+#include "oxu/runtime/io/file_io.h"
 #include "oxu/runtime/process/live_objects.h"
 #include "platform/process/identity.h"
+#include "support/temporary_folder.h"
 #include "support/test_services.h"
 #include "support/varnel/fake_io.h"
 
@@ -260,6 +263,20 @@ TEST_F(LegacyProxies, StreamKeepsItsPosition) {
   EXPECT_EQ(stream->Seek(kSeekBegin, -1, nullptr), sOk);
 }
 
+TEST_F(LegacyProxies, WritersOfOneStreamTakeTurns) {
+  constexpr std::size_t kWriters = 4, kWrites = 5000;
+  const auto stream = Proxy<IIO>(CLSID_VarnelIoProxy);
+  std::vector<std::jthread> writers;
+  for (std::size_t writer = 0; writer < kWriters; ++writer) {
+    writers.emplace_back([&] {
+      std::uint32_t count;
+      for (std::size_t write = 0; write < kWrites; ++write) stream->Write("x", 1, &count);
+    });
+  }
+  writers.clear();
+  EXPECT_TRUE(io_->data == std::string(kWriters * kWrites, 'x'));
+}
+
 TEST_F(LegacyProxies, FilePropertiesAreConverted) {
   for (const clsid_t id : {CLSID_VarnelIoProxy, CLSID_DataSourceProxy}) {
     const auto file = Proxy<IFileProperties>(id);
@@ -450,6 +467,18 @@ TEST_F(LegacyProxies, AnAddressFromAPeerCountsOnlyForAHeldIo) {
   EXPECT_EQ(own->Delete(), sOk);
   own.reset();
   EXPECT_EQ(FileIn(shared, u"a"), "own");
+}
+
+TEST_F(LegacyProxies, AnArchiveInAFileOfOursKeepsThatAlive) {
+  const TemporaryFolder folder;
+  folder.Write("archive", "a=stream");
+  ObjectPtr<IIO> file;
+  ASSERT_EQ(OpenFileAsIo(text::ToWide((folder.path() / "archive").native()), kFileRead,
+                         kFileOpenExisting, file),
+            sOk);
+  const auto content = OpenArchive(As<IRandomAccessIO>(file));
+  file.reset();
+  EXPECT_EQ(FileIn(content, u"a"), "stream");
 }
 
 TEST_F(LegacyProxies, FilesAreOpenedWithConvertedModes) {

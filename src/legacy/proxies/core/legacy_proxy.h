@@ -121,6 +121,8 @@ class LegacyProxy : public ObjectBase,
     return Guarded(tracer(), nullptr, operation);
   }
 
+  [[nodiscard]] auto TakeTurn() const { return std::lock_guard(mutex_); }
+
   HeldObject& held() { return held_; }
   PropertyTable& table() { return table_; }
 

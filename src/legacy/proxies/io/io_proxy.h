@@ -17,6 +17,7 @@ class StreamProxy : public WithParentHolder<OpenFileProxy<IIO, IParentHolder, In
   result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
     if (!read) return eInvalidArgument;
     *read = 0;
+    const auto turn = this->TakeTurn();
     const result_t result = this->Forward(&varnel::cIO::SeekRead, read, position_, buffer, size);
     if (result == varnel::errEOF) {
       *read = 0;
@@ -29,12 +30,14 @@ class StreamProxy : public WithParentHolder<OpenFileProxy<IIO, IParentHolder, In
   result_t Write(const void* data, std::uint32_t size, std::uint32_t* written) override {
     if (!written) return eInvalidArgument;
     *written = 0;
+    const auto turn = this->TakeTurn();
     const result_t result = this->Forward(&varnel::cIO::SeekWrite, written, position_, data, size);
     position_ += *written;
     return result;
   }
 
   result_t Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) override {
+    const auto turn = this->TakeTurn();
     if (!this->object()) return ePlatform;
     if (origin > kSeekEnd) return eInvalidArgument;
     std::uint64_t from = origin == kSeekCurrent ? position_ : 0;
@@ -49,6 +52,7 @@ class StreamProxy : public WithParentHolder<OpenFileProxy<IIO, IParentHolder, In
   }
 
   result_t GetPosition(std::uint64_t* position) override {
+    const auto turn = this->TakeTurn();
     if (!this->object()) return ePlatform;
     *position = position_;
     return sOk;
