@@ -242,6 +242,7 @@ TEST_F(DriveService, SendsStatisticsOnlyOfFixedAndRealDrives) {
   machine_.AddSata("sda", 0, "VBOX HARDDISK");
   machine_.AddUsb("sdb", 16, true);
   machine_.AddSata("sdc", 32, "Mute");
+  machine_.AddScsi("sdd", 48, "pci0/raid", "VMware  ", "Virtual disk    ");
   OfferStatistics();
   ASSERT_EQ(Start(), sOk);
   for (const std::string& descriptor : AllDrives()) HealthOf(descriptor);

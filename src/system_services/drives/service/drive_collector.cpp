@@ -24,10 +24,13 @@ bool IsVirtualInterfaceChain(std::string_view chain) {
 }
 
 bool IsVirtualDriveModel(std::string_view model) {
-  constexpr std::string_view kModels[] = {"Virtual HD ATA Device", "VBOX HARDDISK",
-                                          "VMware, VMware Virtual S SCSI Disk Device",
-                                          "VMware Virtual disk SCSI Disk Device"};
-  return std::ranges::count(kModels, model) != 0;
+  constexpr std::string_view kModels[] = {"Virtual HD", "VBOX HARDDISK", "VMware, VMware Virtual S",
+                                          "VMware Virtual disk"};
+  // As some systems name them; this one tells a disk's own words alone.
+  constexpr std::string_view kWithKind[] = {"Virtual HD ATA Device",
+                                            "VMware, VMware Virtual S SCSI Disk Device",
+                                            "VMware Virtual disk SCSI Disk Device"};
+  return std::ranges::count(kModels, model) != 0 || std::ranges::count(kWithKind, model) != 0;
 }
 
 void SetController(DriveRecord& record, std::uint32_t controller) {
