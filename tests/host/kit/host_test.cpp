@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/host/system_uptime.h>
 #include <oxu/runtime/crypto.h>
 #include <oxu/runtime/file_io.h>
 #include <oxu/serialization/json_storage.h>
@@ -80,6 +81,26 @@ TEST(Host, ObjectsThatNeedALocatorAreNotMadeWithoutOne) {
   EXPECT_EQ(Module().Create(nullptr, CLSID_TimerFactory, object), eInvalidArgument);
   EXPECT_EQ(Module().Create(nullptr, CLSID_TemporaryIoFactory, object), eInvalidArgument);
   EXPECT_EQ(Module().Create(nullptr, CLSID_Timer, object), eInvalidArgument);
+}
+
+TEST(SystemUptime, CountsFromTheLatestWakingThatItHasNoticed) {
+  constexpr std::int64_t kMinute = 600'000'000;
+  static std::int64_t awake, asleep;
+  awake = 60 * kMinute, asleep = 0;
+  const auto uptime = MakeObject<SystemUptime>(
+      [](clockid_t clock) { return clock == CLOCK_BOOTTIME ? awake + asleep : awake; });
+  const auto since_waking = [&] {
+    std::uint64_t time = 0;
+    EXPECT_EQ(uptime->GetTimeSinceResume(&time), sOk);
+    return time;
+  };
+  EXPECT_EQ(since_waking(), 0u);
+  for (int night = 0; night < 2; ++night) {
+    asleep += 480 * kMinute;
+    EXPECT_EQ(since_waking(), 1u);
+    awake += 11 * kMinute;
+    EXPECT_EQ(since_waking() / kMinute, 11u);
+  }
 }
 
 }  // namespace
