@@ -22,6 +22,7 @@
 
 #include "support/ca/test_ca.h"
 #include "support/child_process.h"
+#include "support/temporary_folder.h"
 #include "support/wait_for.h"
 
 namespace oxu::host {
@@ -113,12 +114,12 @@ class Connections : public testing::Test {
 
   // Neither starts a thread before it is called, so that a test can fork.
   void Serve(ConnectionOptions options = {}) {
-    if (!host) host.emplace();
+    if (!host) host.emplace(HostOptions{.data_folder = data.path()});
     options.services = offered;
     server.emplace(*host, ends[0], options);
   }
   void Connect(ConnectionOptions options = {}) {
-    if (!host) host.emplace();
+    if (!host) host.emplace(HostOptions{.data_folder = data.path()});
     options.is_client = true;
     client.emplace(*host, ends[1], options);
   }
@@ -135,6 +136,7 @@ class Connections : public testing::Test {
   const ObjectPtr<Pattern> pattern = MakeObject<Pattern>();
   const ObjectPtr<Events> events = MakeObject<Events>();
   const ObjectPtr<ServiceLocator> offered = MakeObject<ServiceLocator>();
+  const TemporaryFolder data;  // a host that is killed can't remove one of its own
   std::optional<Host> host;
   std::optional<Connection> server;
   std::optional<Connection> client;
