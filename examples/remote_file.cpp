@@ -13,10 +13,29 @@
 
 #include <oxu/host/remoting/connection.h>
 #include <oxu/runtime/file_io.h>
+#include <oxu/runtime/implements.h>
 
 using namespace oxu;
 
 namespace {
+
+// A peer can ask an object for all its interfaces, and those of a file would let it reopen that for
+// writing, or delete it.
+class ReadOnlyFile : public Implements<IRandomAccessIO> {
+ public:
+  explicit ReadOnlyFile(IIO* file) : file_(QueryInterfaceOrThrow<IRandomAccessIO>(file)) {}
+
+  result_t ReadAt(std::uint64_t position, ByteRange* range) override {
+    return file_->ReadAt(position, range);
+  }
+  result_t WriteAt(std::uint64_t, ByteRange*) override { return eAccessDenied; }
+  result_t Flush() override { return sOk; }
+  result_t GetSize(std::uint64_t* size) override { return file_->GetSize(size); }
+  result_t SetSize(std::uint64_t) override { return eAccessDenied; }
+
+ private:
+  const ObjectPtr<IRandomAccessIO> file_;
+};
 
 void Serve(int socket, const std::filesystem::path& path) {
   const host::Host host;
@@ -24,9 +43,9 @@ void Serve(int socket, const std::filesystem::path& path) {
   ThrowIfFailed(host.Make<IFileIoFactory>(CLSID_FileIoFactory)
                     ->CreateFileA(path.u16string().c_str(), kFileRead, kFileShareRead,
                                   kFileOpenExisting, 0, file.Ref()));
-  // The peer gets this file and nothing else of the host.
+  // The peer gets to read this file, and nothing else of the host.
   const auto services = MakeObject<host::ServiceLocator>();
-  services->Set(QueryInterfaceOrThrow<IRandomAccessIO>(file.get()));
+  services->Set<IRandomAccessIO>(MakeObject<ReadOnlyFile>(file.get()));
   const host::Connection connection(host, socket, {.services = services});
   connection.WaitUntilClosed();
 }
