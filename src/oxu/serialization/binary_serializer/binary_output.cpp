@@ -4,6 +4,30 @@
 
 namespace oxu {
 
+result_t BinaryOutput::WriteLongNumber(std::uint64_t number) {
+  const std::size_t size = VarintSize(number);
+  if (!HasRoom(size)) [[unlikely]] {
+    std::uint8_t bytes[kLongestVarint];
+    WriteVarint(number, size, bytes);
+    return WriteGrowing(bytes, size);
+  }
+  WriteVarint(number, size, Advance(size));
+  return sOk;
+}
+
+result_t BinaryOutput::WriteNumbers(wstring_view_t units) {
+  const char16_t* next = units.begin();
+  if (HasRoom(units.size())) {
+    std::uint8_t* out = data_ + size_;
+    for (; next != units.end() && *next < 0x80; ++next) *out++ = static_cast<std::uint8_t>(*next);
+    size_ += next - units.begin();
+  }
+  for (; next != units.end(); ++next) {
+    if (const result_t result = WriteNumber(*next); Failed(result)) return result;
+  }
+  return sOk;
+}
+
 result_t BinaryOutput::WriteGrowing(const void* bytes, std::size_t size) {
   constexpr std::uint64_t kLargest = 0xFFFFFFFF;  // sizes are stored and answered in 32 bits
   const std::uint64_t needed = size_ + size;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include <oxu/runtime/services.h>
+#include <oxu/runtime/text/string_view.h>
 #include <oxu/serialization/serialization.h>
 
 #include "oxu/serialization/type_programs/byte_stream.h"
@@ -39,10 +40,9 @@ class BinaryOutput final : public ByteSink {
   void KeepReferences() { keeps_references_ = true; }
 
   result_t Write(const void* bytes, std::size_t size) override {
-    if (size > capacity_ - size_ || size_ > capacity_) [[unlikely]]
+    if (!HasRoom(size)) [[unlikely]]
       return WriteGrowing(bytes, size);
-    if (size != 0) std::memcpy(data_ + size_, bytes, size);
-    size_ += size;
+    if (size != 0) std::memcpy(Advance(size), bytes, size);
     return sOk;
   }
   // `lasts`: the bytes stay where they are until the output has been taken.
@@ -55,24 +55,17 @@ class BinaryOutput final : public ByteSink {
     return sOk;
   }
   result_t WriteNumber(std::uint64_t number) {
-    if (number < 0x80 && size_ < capacity_) {
-      data_[size_++] = static_cast<std::uint8_t>(number);
-      return sOk;
-    }
-    const std::size_t size = VarintSize(number);
-    if (size_ > capacity_ || size > capacity_ - size_) [[unlikely]] {
-      std::uint8_t bytes[kLongestVarint];
-      WriteVarint(number, size, bytes);
-      return WriteGrowing(bytes, size);
-    }
-    WriteVarint(number, size, data_ + size_);
-    size_ += size;
-    return sOk;
+    return number < 0x80 ? WriteFixed(static_cast<std::uint8_t>(number)) : WriteLongNumber(number);
   }
+  // Each unit as a number of its own.
+  result_t WriteNumbers(wstring_view_t units);
   // Of fixed width, low byte first.
   template <class Number>
   result_t WriteFixed(Number number) {
-    return Write(&number, sizeof(number));
+    if (!HasRoom(sizeof(number))) [[unlikely]]
+      return WriteGrowing(&number, sizeof(number));
+    std::memcpy(Advance(sizeof(number)), &number, sizeof(number));
+    return sOk;
   }
 
   // Of all that has been written, counted from the beginning.
@@ -105,6 +98,9 @@ class BinaryOutput final : public ByteSink {
     byte_range_t bytes;
   };
 
+  bool HasRoom(std::size_t size) const { return size_ + size <= capacity_; }
+  std::uint8_t* Advance(std::size_t size) { return data_ + std::exchange(size_, size_ + size); }
+  result_t WriteLongNumber(std::uint64_t number);
   result_t WriteGrowing(const void* bytes, std::size_t size);
 
   std::uint8_t* data_;

@@ -34,17 +34,20 @@ result_t BinaryWriter::WriteHeader() {
     const std::uint32_t header[] = {0x6D727473, 2, ~flags_ & 3};  // "strm"
     return output_.Write(header, sizeof(header));
   }
-  const std::uint16_t header[] = {1, static_cast<std::uint16_t>(flags_)};
-  return output_.Write(header, sizeof(header));
+  return output_.WriteFixed(flags_ << 16 | 1);  // 16 bits of version, then 16 of flags
 }
 
 result_t BinaryWriter::StoreValue(const FieldLayer& field, const variant_t& value) {
+  return WriteValue(value, !field.is_transformed);
+}
+
+result_t BinaryWriter::WriteValue(const variant_t& value, bool lasts) {
   result_t result = sOk;
   value.Visit([&]<class T>(const T& typed) {
     if constexpr (std::is_same_v<T, string_t> || std::is_same_v<T, wstring_t>) {
-      result = StoreText(field, typed);
+      result = WriteText(typed);
     } else if constexpr (HoldsText<T, std::uint8_t>) {
-      result = WriteBytes(typed.data(), typed.size(), !field.is_transformed);
+      result = WriteBytes(typed.data(), typed.size(), lasts);
     } else if constexpr (std::is_same_v<T, datetime_t>) {
       result = output_.WriteNumber(typed.ticks);
     } else if constexpr (std::is_same_v<T, double>) {
@@ -58,7 +61,46 @@ result_t BinaryWriter::StoreValue(const FieldLayer& field, const variant_t& valu
   return result;
 }
 
-result_t BinaryWriter::StorePlainValue(std::uint32_t type, const void* value) {
+result_t BinaryWriter::WriteFields(const StructureDescriptor& descriptor, const void* record) {
+  return ForEachField(descriptor, record, [this](const FieldEntry& field, const void* value) {
+    const result_t plain = IsPlain(field) ? WritePlainValue(field.type, value) : eNotImplemented;
+    return plain != eNotImplemented ? plain : WriteField(field, value);
+  });
+}
+
+result_t BinaryWriter::WriteField(const FieldEntry& field, const void* value) {
+  if (field.codec) return StoreField(FieldLayer(field), value);
+  if (field.type == kTypeInt8 && field.flags == kFieldIsArray) {
+    return WriteBytes(value, field.size, true);
+  }
+  if (field.type == kTypeInt8 && field.flags == kFieldIsVector) {
+    const auto& bytes = *static_cast<const vector_t<std::uint8_t>*>(value);
+    return WriteBytes(bytes.data(), bytes.size(), true);
+  }
+  if (const FieldExtension* const extension = field.extension()) {
+    constexpr std::uint32_t kNested = kFieldHasExtension | FlagsOf(ValueKind::Record);
+    if (extension->flags == kNested && extension->record && *extension->record) {
+      return StoreFields(**extension->record, value, RecordLevel::kNested);
+    }
+    if ((extension->flags & ~kFieldKindMask) == kFieldIsOptional && extension->value_size != 0) {
+      return WriteOptional(field, *extension, value);
+    }
+  }
+  return StoreField(FieldLayer(field), value);
+}
+
+result_t BinaryWriter::WriteOptional(const FieldEntry& field, const FieldExtension& extension,
+                                     const void* value) {
+  const bool is_there = static_cast<const std::uint8_t*>(value)[extension.value_size] != 0;
+  result_t result = output_.WriteFixed(is_there);
+  if (Failed(result) || !is_there) return result;
+  const FieldExtension* const contained = extension.contained();
+  result =
+      contained && contained->flags == 0 ? WritePlainValue(field.type, value) : eNotImplemented;
+  return result != eNotImplemented ? result : StoreField(FieldLayer(field).OptionalValue(), value);
+}
+
+inline result_t BinaryWriter::WritePlainValue(std::uint32_t type, const void* value) {
   switch (type) {
     case kTypeBool:
       return output_.WriteFixed(BitsAt<std::uint8_t>(value) != 0);
@@ -77,8 +119,17 @@ result_t BinaryWriter::StorePlainValue(std::uint32_t type, const void* value) {
       return WriteText(*static_cast<const string_t*>(value));
     case kTypeWideString:
       return WriteText(*static_cast<const wstring_t*>(value));
+    case kTypeVariant:
+      return WritePlainVariant(*static_cast<const variant_t*>(value));
   }
   return eNotImplemented;
+}
+
+result_t BinaryWriter::WritePlainVariant(const variant_t& value) {
+  const std::uint32_t tag = value.value_tag();
+  if (tag == types::kVariantInterface || tag > types::kVariantWideString) return eNotImplemented;
+  const result_t result = output_.WriteNumber(tag);
+  return Failed(result) ? result : WriteValue(value, true);
 }
 
 result_t BinaryWriter::StoreText(const FieldLayer&, string_view_t text) { return WriteText(text); }
@@ -97,7 +148,7 @@ result_t BinaryWriter::WriteText(string_view_t text) {
 result_t BinaryWriter::WriteText(wstring_view_t text) {
   if (!(flags_ & eBinaryStreamFormat) || text.empty()) {
     const result_t result = output_.WriteNumber(text.size());
-    return Failed(result) ? result : WriteUnits(text);
+    return Failed(result) ? result : output_.WriteNumbers(text);
   }
   string_t narrow;
   result_t result =
@@ -106,27 +157,7 @@ result_t BinaryWriter::WriteText(wstring_view_t text) {
   return Failed(result) ? result : output_.Write(narrow.c_str(), narrow.size() + 1);
 }
 
-// Each unit is a varint of its own.
-result_t BinaryWriter::WriteUnits(wstring_view_t text) {
-  std::uint8_t staged[256];
-  std::size_t size = 0;
-  for (const char16_t unit : text) {
-    if (size > sizeof(staged) - 3) {
-      if (const result_t result = output_.Write(staged, size); Failed(result)) return result;
-      size = 0;
-    }
-    if (unit < 0x80) [[likely]] {
-      staged[size++] = static_cast<std::uint8_t>(unit);
-      continue;
-    }
-    const std::size_t unit_size = VarintSize(unit);
-    WriteVarint(unit, unit_size, staged + size);
-    size += unit_size;
-  }
-  return output_.Write(staged, size);
-}
-
-result_t BinaryWriter::WriteBytes(const void* bytes, std::size_t size, bool lasts) {
+inline result_t BinaryWriter::WriteBytes(const void* bytes, std::size_t size, bool lasts) {
   const result_t result = output_.WriteNumber(size);
   return Failed(result) ? result : output_.WriteRun(bytes, size, lasts);
 }
@@ -152,12 +183,12 @@ result_t BinaryWriter::StoreRecord(const FieldLayer&, const void* record,
 
 result_t BinaryWriter::StoreFields(const StructureDescriptor& descriptor, const void* record,
                                    RecordLevel level) {
-  if (!HasRecordEnd(flags_, level)) return RecordWriter::StoreFields(descriptor, record, level);
+  if (!HasRecordEnd(flags_, level)) return WriteFields(descriptor, record);
   BinaryOutput::Gap gap;
   result_t result = output_.WriteGap(&gap);
   if (Failed(result)) return result;
   const std::uint64_t begin = output_.position();
-  result = RecordWriter::StoreFields(descriptor, record, level);
+  result = WriteFields(descriptor, record);
   if (Failed(result)) return result;
   const std::uint64_t end = output_.position();
   const std::uint64_t stored = flags_ & eBinaryAbsoluteRecordEnds ? end : end - begin;
@@ -174,7 +205,7 @@ result_t BinaryWriter::StoreVector(const FieldLayer& field, const void* vector) 
   const FieldLayer element = field.Element();
   return StoreElements(field, vector, [&](const void* value) {
     const result_t plain =
-        element.flags == 0 ? StorePlainValue(element.type, value) : eNotImplemented;
+        element.flags == 0 ? WritePlainValue(element.type, value) : eNotImplemented;
     return plain != eNotImplemented ? plain : StoreElement(element, value);
   });
 }

@@ -32,16 +32,24 @@ class BinaryWriter final : public RecordWriter {
   result_t StoreText(const FieldLayer& field, wstring_view_t text) override;
   result_t StoreFloat(const FieldLayer& field, float value) override;
   result_t StoreAnyValue(const FieldLayer& field, const types::any_t& value) override;
-  result_t StorePlainValue(std::uint32_t type, const void* value) override;
   result_t StoreFields(const StructureDescriptor& descriptor, const void* record,
                        RecordLevel level) override;
   void OnFieldError(const StructureDescriptor& descriptor, const FieldEntry& field,
                     result_t result) override;
 
   result_t WriteHeader();
+  result_t WriteFields(const StructureDescriptor& descriptor, const void* record);
+  // Short cuts for the common fields: they write what the walk through layers and variants would.
+  result_t WriteField(const FieldEntry& field, const void* value);
+  result_t WriteOptional(const FieldEntry& field, const FieldExtension& extension,
+                         const void* value);
+  // These two answer eNotImplemented for a type that has none.
+  result_t WritePlainValue(std::uint32_t type, const void* value);
+  result_t WritePlainVariant(const variant_t& value);
+
+  result_t WriteValue(const variant_t& value, bool lasts);
   result_t WriteText(string_view_t text);
   result_t WriteText(wstring_view_t text);
-  result_t WriteUnits(wstring_view_t text);
   result_t WriteBytes(const void* bytes, std::size_t size, bool lasts);
 
   BinaryOutput& output_;

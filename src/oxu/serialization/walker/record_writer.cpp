@@ -39,23 +39,9 @@ result_t RecordWriter::StoreObject(const void* record, const StructureDescriptor
 
 result_t RecordWriter::StoreFields(const StructureDescriptor& descriptor, const void* record,
                                    RecordLevel) {
-  if (depth_ == kMostNestedRecords) return eInsufficientResources;
-  ++depth_;
-  const std::int32_t outer_index = std::exchange(index_, -1);
-  result_t result = sOk;
-  for (const FieldEntry* field = descriptor.fields; !field->IsEnd(); ++field) {
-    const void* const value = At(record, field->offset);
-    result = IsPlain(*field) ? StorePlainValue(field->type, value) : eNotImplemented;
-    if (result == eNotImplemented) result = StoreField(FieldLayer(*field), value);
-    if (result == eMethodNotFound) result = sOk;
-    if (Failed(result)) {
-      OnFieldError(descriptor, *field, result);
-      break;
-    }
-  }
-  index_ = outer_index;
-  --depth_;
-  return Failed(result) ? result : sOk;
+  return ForEachField(descriptor, record, [this](const FieldEntry& field, const void* value) {
+    return StoreField(FieldLayer(field), value);
+  });
 }
 
 result_t RecordWriter::StoreField(const FieldLayer& field, const void* value) {

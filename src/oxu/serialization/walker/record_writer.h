@@ -7,6 +7,7 @@
 // serializer.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <utility>
 
@@ -46,8 +47,6 @@ class RecordWriter {
   virtual result_t StoreText(const FieldLayer& field, wstring_view_t text);
   virtual result_t StoreFloat(const FieldLayer& field, float value);
   virtual result_t StoreAnyValue(const FieldLayer& field, const types::any_t& value);
-  // A short cut past layers and variants, for the types that the medium has one for.
-  virtual result_t StorePlainValue(std::uint32_t /*type*/, const void*) { return eNotImplemented; }
   virtual result_t StoreFields(const StructureDescriptor& descriptor, const void* record,
                                RecordLevel level);
   // Called for the innermost field first.
@@ -56,6 +55,10 @@ class RecordWriter {
 
   // What the medium may call.
   result_t StoreField(const FieldLayer& field, const void* value);
+  // Calls store(entry, value) for each field of the record: what StoreFields does with StoreField,
+  // for a medium that has short cuts past layers and variants.
+  template <class Store>
+  result_t ForEachField(const StructureDescriptor& descriptor, const void* record, Store store);
   // An element of a vector, as field.Element() describes it.
   result_t StoreElement(const FieldLayer& element, const void* value);
   // Calls store(element) for the address of each element. Those that eMethodNotFound is answered
@@ -90,6 +93,26 @@ class RecordWriter {
   int depth_ = 0;
   std::int32_t index_ = -1;
 };
+
+template <class Store>
+result_t RecordWriter::ForEachField(const StructureDescriptor& descriptor, const void* record,
+                                    Store store) {
+  if (depth_ == kMostNestedRecords) return eInsufficientResources;
+  ++depth_;
+  const std::int32_t outer_index = std::exchange(index_, -1);
+  result_t failure = sOk;
+  for (const FieldEntry* field = descriptor.fields; !field->IsEnd(); ++field) {
+    const result_t result = store(*field, static_cast<const std::byte*>(record) + field->offset);
+    if (Failed(result) && result != eMethodNotFound) {
+      OnFieldError(descriptor, *field, result);
+      failure = result;
+      break;
+    }
+  }
+  index_ = outer_index;
+  --depth_;
+  return failure;
+}
 
 template <class Store>
 result_t RecordWriter::StoreElements(const FieldLayer& field, const void* vector, Store store) {
