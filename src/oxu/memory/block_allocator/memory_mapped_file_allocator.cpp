@@ -102,22 +102,20 @@ void MemoryMappedFileAllocator::FreeBlock(block_handle_t* handle, std::uint32_t 
   if (!subsegment) return;
   Segment& segment = *subsegment->segment;
   Block& block = subsegment->blocks[index];
-  if (block.has_memory) {
-    if (spare_blocks_ < kMaximumSpareBlocks) {
-      ++spare_blocks_;
-    } else {
-      const auto number = (subsegment - segment.subsegments.data()) * kFanOut + index;
-      segment.section.Discard(number * kBlockSize, kBlockSize);
-      block.has_memory = false;
-    }
-  }
+  if (block.has_memory) ++spare_blocks_;
   block.next_free = std::exchange(subsegment->first_free, static_cast<std::uint8_t>(index));
   if (++subsegment->free_blocks == 1) {
     subsegment->next_free = std::exchange(segment.first_free, subsegment);
   }
   --blocks_in_use_;
   first_free_segment_ = std::min(first_free_segment_, segment.index);
-  if (subsegment->free_blocks == kFanOut && subsegment->view) Unmap(*subsegment);
+  if (subsegment->free_blocks == kFanOut) {
+    // At once and without a view, it costs a fraction of what it does block by block.
+    if (subsegment->view) Unmap(*subsegment);
+    Discard(*subsegment, 0, kFanOut);
+  } else if (spare_blocks_ > kMaximumSpareBlocks) {
+    Discard(*subsegment, index, 1);
+  }
   if (--segment.blocks_in_use == 0 && segment.section.is_open()) CloseSection(segment);
 }
 
@@ -174,12 +172,21 @@ void MemoryMappedFileAllocator::Unmap(Subsegment& subsegment) {
   --mapped_subsegments_;
 }
 
-void MemoryMappedFileAllocator::CloseSection(Segment& segment) {
-  for (Subsegment& subsegment : segment.subsegments) {
-    for (Block& block : subsegment.blocks) {
-      if (block.has_memory.exchange(false)) --spare_blocks_;
-    }
+// Gives the memory of free blocks back to the system.
+void MemoryMappedFileAllocator::Discard(Subsegment& subsegment, std::uint32_t first,
+                                        std::uint32_t count) {
+  std::uint32_t spare = 0;
+  for (std::uint32_t i = first; i < first + count; ++i) {
+    spare += subsegment.blocks[i].has_memory.exchange(false);
   }
+  if (spare == 0) return;
+  spare_blocks_ -= spare;
+  Segment& segment = *subsegment.segment;
+  const auto number = (&subsegment - segment.subsegments.data()) * kFanOut + first;
+  segment.section.Discard(number * kBlockSize, std::size_t{count} * kBlockSize);
+}
+
+void MemoryMappedFileAllocator::CloseSection(Segment& segment) {
   segment.section.Close();
   --open_sections_;
 }

@@ -48,8 +48,8 @@ class MemoryMappedFileAllocator
   static constexpr std::uint32_t kFanOut = 16;  // blocks of a subsegment, subsegments of a segment
   static constexpr std::size_t kSubsegmentSize = std::size_t{kFanOut} * kBlockSize;
   static constexpr std::size_t kSegmentSize = kFanOut * kSubsegmentSize;
-  // So many freed blocks keep their memory for the next ones: taking it anew costs far more than
-  // all that is done with a block otherwise.
+  // So many freed blocks, in subsegments that are in use, keep their memory for the next ones:
+  // taking it anew costs far more than all that is done with a block otherwise.
   static constexpr std::uint32_t kMaximumSpareBlocks = 16;
 
   struct Block {
@@ -93,6 +93,7 @@ class MemoryMappedFileAllocator
   Place Find(block_handle_t handle);
   std::byte* Map(Subsegment& subsegment);
   void Unmap(Subsegment& subsegment);
+  void Discard(Subsegment& subsegment, std::uint32_t first, std::uint32_t count);
   void CloseSection(Segment& segment);
   void TryCloseOldAccessedViewMappings();
 
