@@ -40,10 +40,18 @@ ObjectPtr<IObject> Plain(const Host& host) {
 }
 
 ObjectPtr<IObject> MemoryCache(const Host& host) {
-  const auto limits = host.Make<IMemoryCacheLimits>(CLSID_MemoryCacheManager);
-  constexpr MemoryCacheLimits kLimits{.low = 4 << 20, .high = 32 << 20, .maximum_age = 600'000'000};
-  ThrowIfFailed(limits->SetLimits(&kLimits));
-  return limits;
+  constexpr MemoryCacheSettings3 kLimits{
+      .minimumCacheSize = 4 << 20, .absoluteCacheLimit = 32 << 20, .shrinkAgeLimit = 60'000};
+  // Up to half of that stays for the next temporary IO when one has gone: to take memory from the
+  // system and give it back costs more than to decode a mail into it.
+  constexpr CachedAllocatorSettings kSpare{.max_cached_blocks = 256};
+  ObjectPtr<IBlockAllocator> blocks;
+  ThrowIfFailed(host.Make<IBlockAllocatorsFactory>(CLSID_BlockAllocatorsFactory)
+                    ->Create({&kSpare, BlockAllocatorChoice::kCached, nullptr}, blocks.Ref()));
+  ObjectPtr<IMemoryCacheManager> manager;
+  ThrowIfFailed(host.Make<IMemoryCacheManagerFactory>(CLSID_MemoryCacheManagerFactory)
+                    ->Create(&kLimits, blocks.get(), manager.Ref()));
+  return manager;
 }
 
 ObjectPtr<IObject> PersistentXmlFile(const Host& host) {
