@@ -32,9 +32,9 @@ Timer::Timer(TracerRef tracer, ObjectPtr<IThreadPool1> pool)
     : tracer_(MakePrefixTracer("oxu_tim", tracer)),
       runs_(std::make_shared<TaskRuns>(this, tracer_, std::move(pool))) {
   try {
-    thread_ = Thread([this] { RunDueTasks(); });
+    thread_ = Thread([this] { Run(); });
   } catch (const ResultCodeException& error) {
-    throw ResultCodeException(error.GetResultCode(), "Can't create timer thread", {"timer", 274});
+    throw ResultCodeException(error.GetResultCode(), "Can't create timer thread");
   }
   Trace(tracer_, kTraceInfo) << "Timer initialized";
 }
@@ -131,6 +131,12 @@ result_t Timer::CancelAndWait(IRunnable* task) {
   return runs_->Cancel(task).value_or(disarmed);
 }
 
+// The pool may be the host's. What it raises costs one firing, not the timer.
+void Timer::Run() {
+  while (Failed(Guarded(tracer_, "Timer thread exception", [this] { RunDueTasks(); }))) continue;
+  Trace(tracer_, kTraceInfo) << "Timer thread finished";
+}
+
 void Timer::RunDueTasks() {
   constexpr std::uint64_t kLongestWait = 0x3FFFFFFE;
 
@@ -160,7 +166,6 @@ void Timer::RunDueTasks() {
     if (run) runs_->Submit(task, run);
     if (!firing) wake_.Wait(wait);
   }
-  Trace(tracer_, kTraceInfo) << "Timer thread finished";
 }
 
 }  // namespace oxu

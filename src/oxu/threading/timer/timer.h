@@ -43,6 +43,7 @@ class Timer : public Implements<ITimer>, public ThreadOwner {
 
   result_t Arm(IRunnable* task, duration_t interval, std::uint64_t duration);
   result_t Disarm(IRunnable* task);
+  void Run();
   void RunDueTasks();
 
   const ObjectPtr<ITracer> tracer_;

@@ -5,6 +5,7 @@
 #include <latch>
 #include <memory>
 #include <random>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
@@ -207,6 +208,26 @@ TEST_F(TimerTest, TracesWhatThePoolRefuses) {
   timer->SetPeriodic(task.get(), 1);
   while (!services_.tracer->Contains("oxu_tim\tCannot start timer task (")) platform::YieldThread();
   EXPECT_EQ(timer->Cancel(task.get()), sOk);
+}
+
+TEST_F(TimerTest, GoesOnWhenThePoolRaises) {
+  struct FailingOnce : ThreadPool1 {
+    using ThreadPool1::ThreadPool1;
+    result_t AddTask(IRunnable* task, std::int32_t priority) override {
+      if (!std::exchange(has_failed, true)) throw std::runtime_error("no room");
+      return ThreadPool1::AddTask(task, priority);
+    }
+    bool has_failed = false;
+  };
+  const auto pool = Object<FailingOnce>::New(services_.locator.get());
+  ASSERT_EQ(pool->Construct(nullptr), sOk);
+  platform::Event ran(platform::Event::kAutoReset);
+  const auto task = MakeTask([&] { ran.Set(); });
+  const auto timer = NewTimer(pool);
+  timer->SetPeriodic(task.get(), 1);
+  ran.Wait();
+  timer->CancelAndWait(task.get());
+  EXPECT_TRUE(services_.tracer->Contains("oxu_tim\tTimer thread exception no room"));
 }
 
 // Many threads arm and cancel the same tasks, and the timer goes while some are armed.
