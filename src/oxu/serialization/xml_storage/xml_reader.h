@@ -11,11 +11,14 @@
 
 namespace oxu {
 
-// What is wrong with a document, which is also the message.
+// What is wrong with a document, which is also the message unless another one is given.
 class XmlReadException : public ResultCodeException {
  public:
   XmlReadException(result_t result, XmlParseError error, SourcePosition at = SourcePosition::Here())
       : ResultCodeException(result, error.description, at), error_(std::move(error)) {}
+  XmlReadException(result_t result, XmlParseError error, ErrorMessage message,
+                   SourcePosition at = SourcePosition::Here())
+      : ResultCodeException(result, std::move(message), at), error_(std::move(error)) {}
 
   const XmlParseError& error() const { return error_; }
 

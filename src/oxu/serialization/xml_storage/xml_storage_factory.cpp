@@ -32,7 +32,8 @@ ObjectPtr<ITracer> FindTracer(IServiceLocator* locator) {
     text += meaning;
     text += ")";
   }
-  throw XmlReadException(result, {.description = text::ToWide(text), .kind = kXmlError});
+  throw XmlReadException(result, {.description = text::ToWide(text), .kind = kXmlError},
+                         "Can't read XML document from IO object");
 }
 
 std::uint64_t SizeOf(IIO& stream) {

@@ -379,6 +379,21 @@ TEST_F(XmlStorageTest, TellsWhatIsWrongWithAText) {
   }
 }
 
+TEST_F(XmlStorageTest, DescribesAStreamThatCannotBeRead) {
+  struct Unreadable : BufferIO {
+    result_t Read(void*, std::uint32_t, std::uint32_t*) override { return eAccessDenied; }
+  };
+  vector_t<std::uint8_t> bytes(4);
+  const auto stream = MakeObject<Unreadable>();
+  stream->Init(bytes);
+  Storage root;
+  XmlParseError error;
+  EXPECT_EQ(factory2_->OpenIOWithError(stream.get(), true, root.Ref(), &error), eAccessDenied);
+  EXPECT_EQ(error.description,
+            u"Can't read from IO object. Error code: 0x80000045 (Access denied)");
+  EXPECT_TRUE(services_.tracer->Contains("Can't read XML document from IO object"));
+}
+
 TEST_F(XmlStorageTest, RefusesNestingThatItCouldNotReadAgain) {
   Storage node = Open();
   for (int depth = 1; depth < 1000; ++depth) node = Add(node, "a");
