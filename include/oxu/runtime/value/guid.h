@@ -27,10 +27,11 @@ constexpr std::array<std::uint8_t, 16> GuidToBigEndianBytes(const guid_t& guid) 
 // 36 upper-case characters, without braces.
 constexpr fixed_string_t<36> FormatGuid(const guid_t& guid) {
   fixed_string_t<36> text;
-  for (std::size_t index = 0; index < guid.bytes.size(); ++index) {
+  const std::array<std::uint8_t, 16> bytes = GuidToBigEndianBytes(guid);
+  for (std::size_t index = 0; index < bytes.size(); ++index) {
     if (index == 4 || index == 6 || index == 8 || index == 10) text.append('-');
-    text.append(oxu::text::kUpperHexDigits[guid.bytes[index] >> 4]);
-    text.append(oxu::text::kUpperHexDigits[guid.bytes[index] & 0xF]);
+    text.append(oxu::text::kUpperHexDigits[bytes[index] >> 4]);
+    text.append(oxu::text::kUpperHexDigits[bytes[index] & 0xF]);
   }
   return text;
 }

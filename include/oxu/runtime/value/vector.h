@@ -168,6 +168,7 @@ class vector_t {
            [&](T* place, std::size_t) { CopyElements(first, last, place); });
   }
   void append_zeroed(std::size_t count) requires std::is_trivially_copyable_v<T> {
+    if (count == 0) return;  // an empty vector has no block to give to memset
     Append(count, [](T* place, std::size_t n) { std::memset(place, 0, n * sizeof(T)); });
   }
   void append_filled(std::size_t count, T value) {

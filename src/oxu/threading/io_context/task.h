@@ -12,8 +12,7 @@
 // - A coroutine starts at once, on the thread that calls it. One that awaits a task on an I/O
 //   thread goes on there, in a turn of its own: never inside the call that completed the task.
 // - What it raises fails its task, and is raised again by co_await or get(). A task that the
-// library
-//   has cancelled raises eCancelled. Any task may be dropped, also a failed one.
+//   library has cancelled raises eCancelled. Any task may be dropped, also a failed one.
 // - Its task ends after its variables and parameters are gone.
 // - It outlives its call, so it takes parameters by value and holds on to its object. The captures
 //   of a lambda are not kept: give such a lambda to RunOn, which keeps it.

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "oxu/runtime/asn1/der_value.h"
 #include "oxu/runtime/time/calendar.h"
 #include "oxu/runtime/time/local_time.h"
 
@@ -238,6 +239,17 @@ TEST(BerReaderTest, TakesTimesWithoutAZoneForLocalOnes) {
     ASSERT_EQ(reader.Decode(value), sOk) << text;
     EXPECT_EQ(*value.get_if<datetime_t>(), local) << text;
   }
+}
+
+TEST(BerReaderTest, ReadsASingleElement) {
+  variant_t value;
+  Bytes time = Item(23, "700101000000Z");
+  ASSERT_EQ(asn1::ReadDerValue(time, value), sOk);
+  EXPECT_EQ(*value.get_if<datetime_t>(), datetime::FromUnixTime(0));
+  time.pop_back();
+  EXPECT_EQ(asn1::ReadDerValue(time, value), eInvalidSize);
+  EXPECT_EQ(asn1::ReadDerValue({}, value), eNotFound);
+  EXPECT_EQ(asn1::ReadDerValue(Item(24, "tomorrow"), value), eInvalidArgument);
 }
 
 }  // namespace

@@ -1,8 +1,11 @@
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
 
 #include <oxu/runtime/value/ip_address.h>
 #include <sstream>
 #include <string>
+
+#include "oxu/runtime/value/socket_address.h"
 
 namespace oxu {
 namespace {
@@ -178,6 +181,25 @@ TEST(IpAddressTest, RaisesForTheFirstBadAddressOfAList) {
   } catch (const std::runtime_error& error) {
     EXPECT_STREQ(error.what(), "Invalid format of ip address");
   }
+}
+
+TEST(SocketAddress, IsWhatTheSystemReads) {
+  char text[INET6_ADDRSTRLEN];
+  const ip_endpoint_t v4 = ParseIpEndpointOrThrow("192.0.2.1:443");
+  network::SocketAddress address = network::ToSocketAddress(v4);
+  EXPECT_STREQ(inet_ntop(address.any.sa_family, &address.v4.sin_addr, text, sizeof text),
+               "192.0.2.1");
+  EXPECT_EQ(ntohs(address.v4.sin_port), 443);
+  EXPECT_EQ(network::ToEndpoint(address.any), v4);
+
+  const ip_endpoint_t v6 = ParseIpEndpointOrThrow("[fe80::1:2%7]:443");
+  address = network::ToSocketAddress(v6);
+  EXPECT_STREQ(inet_ntop(address.any.sa_family, &address.v6.sin6_addr, text, sizeof text),
+               "fe80::1:2");
+  EXPECT_EQ(ntohs(address.v6.sin6_port), 443);
+  EXPECT_EQ(network::ToEndpoint(address.any), v6);
+
+  EXPECT_TRUE(network::ToEndpoint(network::ToSocketAddress({}).any).empty());
 }
 
 }  // namespace

@@ -166,6 +166,7 @@ TEST(Vector, RefusesTooManyElements) {
 
 TEST(Vector, BytesAreAddedZeroedOrFilled) {
   vector_t<std::uint8_t> bytes;
+  bytes.append_zeroed(0);  // without a block
   bytes.append_filled(2, 7);
   bytes.append_zeroed(2);
   EXPECT_EQ(bytes, (vector_t<std::uint8_t>{7, 7, 0, 0}));
