@@ -24,7 +24,7 @@ namespace oxu {
 // the statement that calls them:
 //
 //   ThrowIfFailed(result);
-//   ThrowIfFailed(result, {"rtl/objclient", 103});  // where the position itself is promised
+//   ThrowIfFailed(result, at);  // in a function that raises on behalf of its own caller
 struct SourcePosition {
   const char* file = "";  // constant text, for it is never copied
   std::int32_t line = 0;

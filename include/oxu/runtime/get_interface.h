@@ -13,7 +13,7 @@ namespace oxu {
 // Raises GetInterfaceException with the locator's answer when that has no such service.
 template <Identified T>
 ObjectPtr<T> GetInterfaceOrThrow(IServiceLocator* locator, std::uint32_t key = 0,
-                                 SourcePosition at = {"rtl/objclient", 103}) {
+                                 SourcePosition at = SourcePosition::Here()) {
   ObjectPtr<T> service;
   if (const result_t result = GetInterface(locator, service, key); Failed(result)) {
     throw GetInterfaceException(T::Id, key, result, at);

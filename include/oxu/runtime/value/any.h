@@ -38,8 +38,7 @@ class AnyRecordPointer {
   template <types::IsRecord T>
   T& get() const {
     if (T* record = get_if<T>()) return *record;
-    exception error("Containted serializable doesn`t match the requested one",
-                    {"util/rtl_impl/anyptr_helpers", 103});
+    exception error("Containted serializable doesn`t match the requested one");
     error.SetProperty("oxu.typeid", GetSerId());
     throw error;
   }

@@ -45,8 +45,7 @@ IObject* CreateEmptyInterfaceFactory(const ConstructionContext& context) {
     return static_cast<IProxyStubCreator*>(
         Object<EmptyInterfaceFactory>::New(context.locator).relinquish());
   } catch (...) {
-    throw CreateInstanceException(TraceCurrentExceptionFor(context.locator, kConstructionFailed),
-                                  {"object/factory", 367});
+    throw CreateInstanceException(TraceCurrentExceptionFor(context.locator, kConstructionFailed));
   }
 }
 

@@ -17,8 +17,6 @@
 namespace oxu {
 namespace {
 
-constexpr char kSource[] = "oxu/telemetry/source/metrics_registry";
-
 #define OXU_SCRAPE_METRIC(name) "oxu.telemetry.metrics_registry." name
 constexpr char kCallbacksDuration[] = OXU_SCRAPE_METRIC("callbacks_exec_duration_milliseconds");
 constexpr char kCallbacks[] = OXU_SCRAPE_METRIC("registered_callbacks");
@@ -147,7 +145,7 @@ void MetricsRegistry::CreateMetric(string_view_t name, const Handler& handler,
   Trace(tracer_, kTraceInfo) << "creating new metrics: name='" << name << "'";
   OwnedMetric metric = creator();
   if (!std::visit([](const auto& pointer) { return pointer != nullptr; }, metric)) {
-    throw exception("Create metric callback returned nullptr", {kSource, 65});
+    throw exception("Create metric callback returned nullptr");
   }
   auto& collection = metrics_[metric.index()];
   collection.push_back(std::move(metric));
@@ -156,7 +154,7 @@ void MetricsRegistry::CreateMetric(string_view_t name, const Handler& handler,
 MetricRef MetricsRegistry::FindMetric(string_view_t name, const Handler& handler) {
   const std::shared_lock guard(metrics_lock_);
   const auto metric = Find(name);
-  if (!metric) throw exception("Metric not found", {kSource, 94});
+  if (!metric) throw exception("Metric not found");
   if (handler) handler(*metric);
   return *metric;
 }

@@ -18,8 +18,7 @@ std::uint32_t GetWindowsVersion() {
   const OsVersionInfo* version;
   const result_t result = GetOsVersionInfo(&version);
   if (Failed(result)) {
-    ThrowCheckResultFailedWithMessage(result, "Expression failed",
-                                      {"oxu/system/windows/windows_version", 71});
+    ThrowCheckResultFailedWithMessage(result, "Expression failed");
   }
   return PackOsVersion(*version);
 }

@@ -1,17 +1,12 @@
 #include "oxu/runtime/process/shared_library.h"
 
 namespace oxu {
-namespace {
-
-constexpr char kSource[] = "oxu/shared_library/source/windows/shared_library";
-
-}  // namespace
 
 void SharedLibrary::Load(wstring_view_t name) {
   std::string reason;
   const platform::Error error = library_.Open(name, &reason);
   if (!error) return;
-  exception failure("Can't load module", OsError{error}, {kSource, 26});
+  exception failure("Can't load module", OsError{error});
   failure.SetProperty("oxu.moduleName", wstring_t(name));
   if (!reason.empty()) failure.SetProperty("oxu.loaderMessage", string_t(reason));
   throw failure;
@@ -19,7 +14,7 @@ void SharedLibrary::Load(wstring_view_t name) {
 
 void* SharedLibrary::GetSymbol(const char* name) const {
   if (void* const symbol = library_.Symbol(name)) return symbol;
-  exception failure("Can't get symbol", OsError{platform::kSymbolNotFound}, {kSource, 122});
+  exception failure("Can't get symbol", OsError{platform::kSymbolNotFound});
   failure.SetProperty("oxu.symbolName", string_t(name));
   throw failure;
 }

@@ -14,7 +14,7 @@ result_t ReadWriteLock::Init() {
 
 void ReadWriteLock::RequireInit() const {
   if (!initialized_) {
-    throw ResultCodeException(eInvalidHandle, {"oxu/system/sync/lock_traits", 63});
+    throw ResultCodeException(eInvalidHandle);
   }
 }
 

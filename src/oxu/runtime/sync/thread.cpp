@@ -43,7 +43,7 @@ void Thread::Join() noexcept {
 }
 
 void Thread::ThrowIfFailed(platform::Error error) {
-  if (error != platform::kNoError) ThrowOsResult({error}, {"oxu/thread/thread", 245});
+  if (error != platform::kNoError) ThrowOsResult({error});
 }
 
 JoiningThread& JoiningThread::operator=(JoiningThread&& other) noexcept {

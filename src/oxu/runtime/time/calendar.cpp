@@ -3,24 +3,19 @@
 #include <oxu/runtime/text/format.h>
 
 namespace oxu::datetime {
-namespace {
-
-constexpr char kSource[] = "oxu/system/datetime/windows/datetime";
-
-}  // namespace
 
 SystemTime ToSystemTime(datetime_t time) {
   if (const std::optional<SystemTime> fields = SplitTime(time)) return *fields;
   wstring_t message = u"Cannot convert a file time to system time format: ";
   WideStringFormatter(message).WriteUnsigned(time.ticks, 10);
-  throw TimeSystemError(eInvalidArgument, std::move(message), {kSource, 78});
+  throw TimeSystemError(eInvalidArgument, std::move(message));
 }
 
 datetime_t FromSystemTime(const SystemTime& fields) {
   if (const std::optional<datetime_t> time = JoinTime(fields)) return *time;
   wstring_t message = u"Cannot convert system time to file time: ";
   WideStringFormatter(message).WriteText(ToText(fields).c_str());
-  throw TimeSystemError(eInvalidArgument, std::move(message), {kSource, 71});
+  throw TimeSystemError(eInvalidArgument, std::move(message));
 }
 
 CalendarFields ToCalendarFields(datetime_t time) {
@@ -58,7 +53,7 @@ datetime_t FromCalendarFields(std::uint16_t year, std::uint16_t month, std::uint
 datetime_t FromUnixTime(std::int64_t seconds) {
   constexpr std::int64_t kMost = 922'337'203'685;
   if (seconds < -kMost || seconds > kMost) {
-    throw TimeSystemError(eInvalidArgument, "Invalid timestamp: epoch", {kSource, 391});
+    throw TimeSystemError(eInvalidArgument, "Invalid timestamp: epoch");
   }
   return {static_cast<std::uint64_t>(seconds + kUnixEpochSeconds) * kSecond};
 }

@@ -12,25 +12,23 @@ namespace {
 
 constexpr std::uint32_t kStream = detail::IBinarySerializer4::BinarySerializerDataStream;
 
-constexpr SourcePosition At(std::int32_t line) { return {"binary_serializer", line}; }
-
 // Traces why the caller's storage has no stream, and answers the result.
-result_t FailStream(ITracer* tracer, result_t result, std::int32_t line, const char* expression,
-                    const char* consequence) {
-  Trace(tracer, kTraceError) << CheckFailureLocation{At(line).file, line, expression,
+result_t FailStream(ITracer* tracer, result_t result, const char* expression,
+                    const char* consequence, SourcePosition at = SourcePosition::Here()) {
+  Trace(tracer, kTraceError) << CheckFailureLocation{at.file, at.line, expression,
                                                      "OXU_SUCCEEDED(_result)"}
                              << "result = " << ResultCodeWithText{result} << consequence;
   return result;
 }
 
-result_t GetStream(ITracer* tracer, IDataStreamStorage& storage, std::int32_t line,
-                   ObjectPtr<IDataStream>& stream) {
+result_t GetStream(ITracer* tracer, IDataStreamStorage& storage, ObjectPtr<IDataStream>& stream,
+                   SourcePosition at = SourcePosition::Here()) {
   const result_t result = storage.GetStream(kStream, stream.Ref());
   if (Succeeded(result)) return result;
-  return FailStream(tracer, result, line,
+  return FailStream(tracer, result,
                     "storage->GetStream(oxu::detail::IBinarySerializer4::"
                     "BinarySerializerDataStream, stream.Ref())",
-                    ", cannot get binary serializer data stream");
+                    ", cannot get binary serializer data stream", at);
 }
 
 // What a stream has left: in place if it lies in one piece, else copied to `copy` as it arrives.
@@ -54,7 +52,8 @@ result_t ReadRest(IDataStream& stream, std::uint64_t left, vector_t<std::uint8_t
 }
 
 [[noreturn]] void ThrowError(result_t result, serid_t serid,
-                             const ObjectPtr<IErrorDescription>& errors, SourcePosition at) {
+                             const ObjectPtr<IErrorDescription>& errors,
+                             SourcePosition at = SourcePosition::Here()) {
   wstring_t text;
   if (!errors || Failed(errors->GetErrorDescription(&text))) {
     text = text::ToWideLossy(ResultCodeToText(result));
@@ -79,7 +78,7 @@ BinarySerializer::BinarySerializer(IServiceLocator* locator, IMetaInfoProvider* 
                                    std::uint32_t reserved, bool use_registry,
                                    ISpecificDataTransformator* transformator)
     : SerializerBase(locator, provider, use_registry, transformator) {
-  if (reserved > 1) ThrowCheckFailed(At(134));
+  if (reserved > 1) ThrowCheckFailed();
 }
 
 result_t BinarySerializer::Serialize(Place record, BinaryOutput& output, std::uint32_t flags,
@@ -108,7 +107,7 @@ result_t BinarySerializer::SerializeToBuffer(const AnyRecordPointer& value, IAll
                                              std::uint8_t** data, std::uint32_t* size,
                                              std::uint32_t flags) {
   return Guarded(tracer(), nullptr, [&] {
-    if (!data) ThrowCheckFailed(At(146));
+    if (!data) ThrowCheckFailed();
     return SerializeToBlock({value.object(), value.descriptor()}, allocator, data, size, flags,
                             nullptr);
   });
@@ -119,7 +118,7 @@ result_t BinarySerializer::SerializeObjectToBuffer(const void* object,
                                                    IAllocator* allocator, std::uint8_t** data,
                                                    std::uint32_t* size) {
   return Guarded(tracer(), nullptr, [&] {
-    if (!data) ThrowCheckFailed(At(146));
+    if (!data) ThrowCheckFailed();
     return SerializeToBlock({object, descriptor}, allocator, data, size, 0, nullptr);
   });
 }
@@ -175,7 +174,7 @@ result_t BinarySerializer::DeserializeObjectFromBuffer(const std::uint8_t* data,
                                                        void** object,
                                                        const StructureDescriptor* descriptor) {
   return Guarded(tracer(), nullptr, [&] {
-    if (!data) ThrowCheckFailed(At(178));
+    if (!data) ThrowCheckFailed();
     anyptr_t value;
     value.Attach(*object, descriptor, nullptr);
     BinaryOptions options;
@@ -199,7 +198,7 @@ result_t BinarySerializer::SerializeToStorage(const AnyRecordPointer& value,
                                               IErrorDescription** errors) {
   return Guarded(tracer(), nullptr, [&] {
     ObjectPtr<IDataStream> stream;
-    result_t result = GetStream(tracer(), *storage, 375, stream);
+    result_t result = GetStream(tracer(), *storage, stream);
     if (Failed(result)) return result;
     std::uint8_t small_block[512];
     const Allocator memory = allocator();
@@ -216,7 +215,7 @@ result_t BinarySerializer::DeserializeFromStorage(anyptr_t* value, BinaryOptions
   return Guarded(tracer(), nullptr, [&] {
     result_t result = storage->HasStream(kStream);
     if (Failed(result)) {
-      return FailStream(tracer(), result, 413,
+      return FailStream(tracer(), result,
                         "storage->HasStream(oxu::detail::IBinarySerializer4::"
                         "BinarySerializerDataStream)",
                         ", binary serializer data stream is not found");
@@ -224,7 +223,7 @@ result_t BinarySerializer::DeserializeFromStorage(anyptr_t* value, BinaryOptions
     ObjectPtr<IDataStream> stream;
     std::uint64_t begin = 0;
     std::uint64_t end = 0;
-    result = GetStream(tracer(), *storage, 416, stream);
+    result = GetStream(tracer(), *storage, stream);
     if (Succeeded(result)) result = stream->GetPosition(&begin);
     if (Succeeded(result)) result = stream->GetSize(&end);
     if (Failed(result)) return result;
@@ -241,15 +240,15 @@ result_t BinarySerializer::DeserializeFromStorage(anyptr_t* value, BinaryOptions
 
 vector_t<std::uint8_t> BinarySerializer::SerializeToVector(const AnyRecordPointer& value,
                                                            std::uint32_t flags) {
-  if (!value) ThrowCheckFailed(At(1222));
+  if (!value) ThrowCheckFailed();
   ObjectPtr<IErrorDescription> errors;
   std::uint32_t size = 0;
   result_t result = GetSerializedSize(value, {.flags = flags}, &size, errors.Ref());
-  if (Failed(result)) ThrowError(result, value.GetSerId(), errors, At(1231));
+  if (Failed(result)) ThrowError(result, value.GetSerId(), errors);
   vector_t<std::uint8_t> bytes(size);
   ByteRange range{bytes.begin(), bytes.end()};
   result = SerializeToRange(value, nullptr, {.flags = flags}, &range, errors.Ref());
-  if (Failed(result)) ThrowError(result, value.GetSerId(), errors, At(1241));
+  if (Failed(result)) ThrowError(result, value.GetSerId(), errors);
   return bytes;
 }
 
@@ -264,26 +263,26 @@ const StructureDescriptor* BinarySerializer::GetMetaInfoOrThrow(serid_t serid,
 
 vector_t<std::uint8_t> BinarySerializer::SerializeByIdToVector(const void* object, serid_t serid,
                                                                std::uint32_t flags) {
-  if (!object) ThrowCheckFailed(At(1208));
-  const StructureDescriptor* const descriptor = GetMetaInfoOrThrow(serid, At(1214));
+  if (!object) ThrowCheckFailed();
+  const StructureDescriptor* const descriptor = GetMetaInfoOrThrow(serid);
   return SerializeToVector(anyptr_view_t(const_cast<void*>(object), descriptor), flags);
 }
 
 void BinarySerializer::DeserializeFromRangeOrThrow(byte_range_t bytes, anyptr_t* value,
                                                    std::uint32_t flags) {
-  if (!value) ThrowCheckFailed(At(1264));
+  if (!value) ThrowCheckFailed();
   ObjectPtr<IErrorDescription> errors;
   BinaryOptions options{.flags = flags};
   const serid_t serid = value->GetSerId();
   const result_t result = DeserializeFromRange(value, &options, &bytes, errors.Ref());
-  if (Failed(result)) ThrowError(result, serid, errors, At(1271));
+  if (Failed(result)) ThrowError(result, serid, errors);
 }
 
 void BinarySerializer::DeserializeByIdFromRange(byte_range_t bytes, void* object, serid_t serid,
                                                 std::uint32_t flags) {
-  if (!object) ThrowCheckFailed(At(1250));
+  if (!object) ThrowCheckFailed();
   anyptr_t value;
-  value.Attach(object, GetMetaInfoOrThrow(serid, At(1256)), nullptr);
+  value.Attach(object, GetMetaInfoOrThrow(serid), nullptr);
   DeserializeFromRangeOrThrow(bytes, &value, flags);
 }
 

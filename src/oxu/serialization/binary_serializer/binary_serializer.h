@@ -67,7 +67,8 @@ class BinarySerializer : public SerializerBase,
   // Shortens the range to what was read.
   result_t Deserialize(byte_range_t* bytes, anyptr_t& value, BinaryOptions* options,
                        IErrorDescription** errors);
-  const StructureDescriptor* GetMetaInfoOrThrow(serid_t serid, SourcePosition at) const;
+  const StructureDescriptor* GetMetaInfoOrThrow(serid_t serid,
+                                                SourcePosition at = SourcePosition::Here()) const;
 };
 
 class BinarySerializerFactory : public Implements<IBinarySerializerFactory> {

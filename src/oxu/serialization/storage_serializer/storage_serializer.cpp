@@ -6,8 +6,8 @@
 namespace oxu {
 namespace {
 
-void Check(const void* argument, std::int32_t line) {
-  if (!argument) ThrowCheckFailed({"storage_serializer", line});
+void Check(const void* argument, SourcePosition at = SourcePosition::Here()) {
+  if (!argument) ThrowCheckFailed(at);
 }
 
 WalkOptions ToWalkOptions(std::uint32_t options) {
@@ -42,8 +42,8 @@ result_t StorageSerializer::Restore(anyptr_t& value, IStorage* node, std::uint32
 
 result_t StorageSerializer::Serialize(const AnyRecordPointer& value, IStorage* node) {
   return Guarded(tracer(), nullptr, [&] {
-    Check(node, 40);
-    Check(value.object(), 41);
+    Check(node);
+    Check(value.object());
     return Store(value.object(), value.descriptor(), node, 0, nullptr);
   });
 }
@@ -51,15 +51,15 @@ result_t StorageSerializer::Serialize(const AnyRecordPointer& value, IStorage* n
 result_t StorageSerializer::SerializeObject(IStorage* node, const void* object,
                                             const StructureDescriptor* descriptor) {
   return Guarded(tracer(), nullptr, [&] {
-    Check(node, 25);
-    Check(object, 26);
+    Check(node);
+    Check(object);
     return Store(object, descriptor, node, 0, nullptr);
   });
 }
 
 result_t StorageSerializer::Deserialize(anyptr_t* value, IStorage* node) {
   return Guarded(tracer(), nullptr, [&] {
-    Check(node, 352);
+    Check(node);
     return Restore(*value, node, 0, nullptr);
   });
 }
@@ -67,7 +67,7 @@ result_t StorageSerializer::Deserialize(anyptr_t* value, IStorage* node) {
 result_t StorageSerializer::DeserializeObject(IStorage* node, void** object,
                                               const StructureDescriptor* descriptor) {
   return Guarded(tracer(), nullptr, [&] {
-    Check(node, 337);
+    Check(node);
     anyptr_t value;
     value.Attach(*object, descriptor, nullptr);
     const result_t result = Restore(value, node, 0, nullptr);
@@ -81,8 +81,8 @@ result_t StorageSerializer::DeserializeObject(IStorage* node, void** object,
 result_t StorageSerializer::SerializeEx(const AnyRecordPointer& value, IStorage* node,
                                         std::uint32_t options, IErrorDescription** errors) {
   return Guarded(tracer(), nullptr, [&] {
-    Check(node, 374);
-    Check(value.object(), 375);
+    Check(node);
+    Check(value.object());
     return Store(value.object(), value.descriptor(), node, options, errors);
   });
 }
@@ -90,7 +90,7 @@ result_t StorageSerializer::SerializeEx(const AnyRecordPointer& value, IStorage*
 result_t StorageSerializer::DeserializeEx(anyptr_t* value, IStorage* node, std::uint32_t options,
                                           IErrorDescription** errors) {
   return Guarded(tracer(), nullptr, [&] {
-    Check(node, 400);
+    Check(node);
     return Restore(*value, node, options, errors);
   });
 }

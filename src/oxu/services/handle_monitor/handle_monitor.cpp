@@ -66,13 +66,13 @@ KeyWatch HandleMonitor::WatchKey(IStorage* key, bool watch_subtree, std::uint32_
                                  std::function<void()> callback) {
   ObjectPtr<IKeyHolder> holder;
   if (!key || Failed(oxu::QueryInterface(key, holder))) {
-    ThrowCheckResultFailed(eInvalidHandle, {"handle_monitor", 326});
+    ThrowCheckResultFailed(eInvalidHandle);
   }
   WaitHandle event;
   RunOnThread([&] {
     CheckForRoom();
     const platform::Error error = holder->key().Watch(watch_subtree, changes, &event.object);
-    if (error) ThrowCheckResultFailed(Win32ErrorToResult(error), {"handle_monitor", 326});
+    if (error) ThrowCheckResultFailed(Win32ErrorToResult(error));
     entries_.push_back(std::make_shared<Entry>(event, std::move(callback)));
   });
   return {ObjectPtr<IRegistryChangeMonitor>(this), event};

@@ -100,7 +100,7 @@ result_t SchedulerImpl::Load() {
   ObjectPtr<IPersistentStorage> storage;
   result_t result = GetInterface(GetServiceLocator(), storage);
   if (Failed(result)) {
-    return Fail(result, 110, "GetInterface(GetServiceLocator(), storage.Ref())",
+    return Fail(result, "GetInterface(GetServiceLocator(), storage.Ref())",
                 "Cannot get IPersistentStorage interface");
   }
   // The locator's serializer may not know the records of schedules.
@@ -108,13 +108,13 @@ result_t SchedulerImpl::Load() {
   result = Object<StorageSerializer>::CreateInstance(GetServiceLocator(), serializer_,
                                                      records.get(), true, nullptr);
   if (Failed(result)) {
-    return Fail(result, 112, "GetInterface(GetServiceLocator(), serialize.Ref())",
+    return Fail(result, "GetInterface(GetServiceLocator(), serialize.Ref())",
                 "Cannot get IStorageSerializer interface");
   }
   std::vector<ScheduleEntry> entries;
   result = store_.Load(storage.get(), serializer_.get(), &entries);
   if (Failed(result)) {
-    return Fail(result, 119, "m_schedules.LoadFromStorage(storage, serialize)",
+    return Fail(result, "m_schedules.LoadFromStorage(storage, serialize)",
                 "Cannot load schedules from persistent storage");
   }
   schedules_.Restore(std::move(entries), datetime::Current());
@@ -205,7 +205,7 @@ result_t SchedulerImpl::StopScheduling() {
 result_t SchedulerImpl::AttachReceiver(const schedule_receiver_id_t& id,
                                        IScheduleReceiver* receiver) {
   if (!receiver) {
-    return Fail(eInvalidArgument, 216, "m_receivers.AttachReceiver(receiverId, receiver)");
+    return Fail(eInvalidArgument, "m_receivers.AttachReceiver(receiverId, receiver)");
   }
   receivers_.Attach(id, receiver);
   schedules_.OnReceiverAttached(id, datetime::Current());
@@ -215,7 +215,7 @@ result_t SchedulerImpl::AttachReceiver(const schedule_receiver_id_t& id,
 
 result_t SchedulerImpl::DetachReceiver(const schedule_receiver_id_t& id) {
   const result_t result = receivers_.Detach(id);
-  if (Failed(result)) return Fail(result, 225, "m_receivers.DetachReceiver(receiverId)");
+  if (Failed(result)) return Fail(result, "m_receivers.DetachReceiver(receiverId)");
   Reschedule(Pumping::kAllowed);
   return sOk;
 }
@@ -242,7 +242,7 @@ result_t SchedulerImpl::SetSchedule(const schedule_receiver_id_t& receiver,
                                     std::uint32_t schedule_id, const anyptr_t& schedule) {
   const result_t result = schedules_.Set({receiver, schedule_id}, schedule, datetime::Current());
   if (Failed(result)) {
-    return Fail(result, 245, "m_schedules.SetSchedule(receiverId, scheduleId, schedule)");
+    return Fail(result, "m_schedules.SetSchedule(receiverId, scheduleId, schedule)");
   }
   Reschedule(Pumping::kAllowed);
   return sOk;
@@ -252,7 +252,7 @@ result_t SchedulerImpl::RemoveSchedule(const schedule_receiver_id_t& receiver,
                                        std::uint32_t schedule_id) {
   const result_t result = schedules_.Remove({receiver, schedule_id});
   if (Failed(result)) {
-    return Fail(result, 253, "m_schedules.RemoveSchedule(receiverId, scheduleId)");
+    return Fail(result, "m_schedules.RemoveSchedule(receiverId, scheduleId)");
   }
   Reschedule(Pumping::kAllowed);
   return sOk;
@@ -372,7 +372,7 @@ void SchedulerImpl::PumpInPool() {
     try {
       task = Object<CallbackTask>::New(*this, fired);
     } catch (const std::bad_alloc&) {
-      Fail(eOutOfMemory, 502, "!!task ? (result_t)oxu::sOk : (result_t)oxu::eOutOfMemory",
+      Fail(eOutOfMemory, "!!task ? (result_t)oxu::sOk : (result_t)oxu::eOutOfMemory",
            "Cannot create SchedulerCallbackTask instance");
       FailSchedule(fired);
       continue;
@@ -380,7 +380,7 @@ void SchedulerImpl::PumpInPool() {
     constexpr std::int32_t kPriority = 0;
     const result_t result = pool->AddTask(task.get(), kPriority);
     if (Failed(result)) {
-      Fail(result, 505, "pool->AddTask(task)", "Cannot add task to the thread pool");
+      Fail(result, "pool->AddTask(task)", "Cannot add task to the thread pool");
     }
   }
 }
@@ -415,13 +415,13 @@ ObjectPtr<IThreadPool1> SchedulerImpl::GetPool() {
   ObjectPtr<ThreadPool1> pool;
   result_t result = Object<ThreadPool1>::CreateInstance(GetServiceLocator(), pool);
   if (Failed(result)) {
-    Fail(result, 186, "failed to create ThreadPool1 instance");
+    Fail(result, "failed to create ThreadPool1 instance");
     return nullptr;
   }
   const ThreadPoolParams settings{.MaximumThreads = 64, .TasksQueueMaxLen = 0x1000000};
   result = pool->Construct(&settings);
   if (Failed(result)) {
-    Fail(result, 203, "failed to initialize ThreadPool1 instance");
+    Fail(result, "failed to initialize ThreadPool1 instance");
     return nullptr;
   }
   pool_ = std::move(pool);
@@ -451,12 +451,12 @@ void SchedulerImpl::Save() {
   ObjectPtr<IPersistentStorage> storage;
   result_t result = GetInterface(GetServiceLocator(), storage);
   if (Failed(result)) {
-    Fail(result, 617, "GetInterface(GetServiceLocator(), storage.Ref())",
+    Fail(result, "GetInterface(GetServiceLocator(), storage.Ref())",
          "Cannot get IPersistentStorage interface");
   } else {
     result = store_.Save(storage.get(), serializer_.get(), *entries);
     if (Failed(result)) {
-      Fail(result, 621, "m_schedules.SaveToStorage(storage, serialize)",
+      Fail(result, "m_schedules.SaveToStorage(storage, serialize)",
            "Cannot save schedules to persistent storage");
     }
   }
@@ -464,9 +464,9 @@ void SchedulerImpl::Save() {
 }
 
 // Traces a failure and answers it.
-result_t SchedulerImpl::Fail(result_t result, std::int32_t line, const char* expression,
-                             const char* message) const {
-  Trace(tracer_, kTraceError) << CheckFailureLocation{"scheduler_impl", line, expression,
+result_t SchedulerImpl::Fail(result_t result, const char* expression, const char* message,
+                             SourcePosition at) const {
+  Trace(tracer_, kTraceError) << CheckFailureLocation{at.file, at.line, expression,
                                                       "OXU_SUCCEEDED(_result)"}
                               << "result = " << ResultCodeWithText{result} << " " << message;
   return result;

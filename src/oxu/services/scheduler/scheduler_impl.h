@@ -77,8 +77,8 @@ class SchedulerImpl : public ObjectBase, public std::enable_shared_from_this<Sch
   void SaveInTime();
   void Save();
 
-  result_t Fail(result_t result, std::int32_t line, const char* expression,
-                const char* message = "") const;
+  result_t Fail(result_t result, const char* expression, const char* message = "",
+                SourcePosition at = SourcePosition::Here()) const;
 
   const ObjectPtr<ITracer> tracer_;  // with the scheduler's tag
   ScheduleTable schedules_;

@@ -30,7 +30,7 @@ class CountedSlot final : public ThreadLocalSlot {
 platform::ThreadSlot NewValue() {
   platform::ThreadSlot value;
   if (const platform::Error error = value.Create(); error != platform::kNoError) {
-    throw SystemException("No thread-local slot", OsError{error}, {"thread_shared_context", 28});
+    throw SystemException("No thread-local slot", OsError{error});
   }
   return value;
 }

@@ -16,17 +16,18 @@ namespace oxu {
 namespace {
 
 ObjectPtr<IThreadPool1> MakePool(IServiceLocator* locator, std::uint32_t maximum_threads) {
-  const auto check = [](result_t result, const char* message, std::int32_t line) {
-    if (Failed(result)) throw ResultCodeException(result, message, {"timer", line});
+  const auto check = [](result_t result, const char* message,
+                        SourcePosition at = SourcePosition::Here()) {
+    if (Failed(result)) throw ResultCodeException(result, message, at);
   };
   const ThreadPoolParams settings{.MinimumThreads = 1,
                                   .MaximumThreads = maximum_threads,
                                   .TasksQueueMaxLen = 0x1000000,
                                   .MaxIdleTimeout = 1000};
   ObjectPtr<ThreadPool1> pool;
-  check(Object<ThreadPool1>::CreateInstance(locator, pool), "failed to create ThreadPool1 instance",
-        238);
-  check(pool->Construct(&settings), "failed to construct ThreadPool1 instance", 247);
+  check(Object<ThreadPool1>::CreateInstance(locator, pool),
+        "failed to create ThreadPool1 instance");
+  check(pool->Construct(&settings), "failed to construct ThreadPool1 instance");
   return pool;
 }
 

@@ -13,7 +13,7 @@
 namespace oxu {
 namespace {
 
-void Check(result_t result, SourcePosition at) {
+void Check(result_t result, SourcePosition at = SourcePosition::Here()) {
   if (Failed(result)) ThrowCheckResultFailed(result, at);
 }
 
@@ -22,10 +22,10 @@ void Check(result_t result, SourcePosition at) {
 FileChannelEx::FileChannelEx(wstring_view_t path, string_view_t header, bool shared)
     : queue_(new char[kQueueSize]) {
   filesystem::File file;
-  Check(OpenTraceFile(path, shared, 0, platform::kOpenAlways, &file), {"file", shared ? 21 : 15});
+  Check(OpenTraceFile(path, shared, 0, platform::kOpenAlways, &file));
   const platform::WriteSignalsHeld held;
-  Check(file_.Open(std::move(file)), {"file", 24});
-  Check(file_.Append(MakeTraceFileHeader(header)), {"file_channel_ex", 49});
+  Check(file_.Open(std::move(file)));
+  Check(file_.Append(MakeTraceFileHeader(header)));
   writer_ = Thread([this] { WriteQueue(); });
 }
 

@@ -127,10 +127,11 @@ TEST(GetInterfaceOrThrow, GivesTheServiceOrRaisesWhatTheLocatorAnswered) {
     EXPECT_EQ(error.GetResultCode(), eNoInterface);
     EXPECT_EQ(error.GetProperty<std::uint32_t>("oxu.iid"), 0x80077A33u);
     EXPECT_EQ(error.GetDetail().GetProperties()[1].semantic, 0x674A5EF8u);
-    EXPECT_THAT(error.what(), StartsWith("rtl/objclient(103): Can't get interface. Properties:\n"
-                                         "oxu.iid=0x80077a33\n"
-                                         "oxu.serviceKey=0x00000003\n"
-                                         "oxu.result=0x80000001\n"));
+    EXPECT_STREQ(error.position().file, "exception_test.cpp");
+    EXPECT_THAT(error.what(), testing::HasSubstr("): Can't get interface. Properties:\n"
+                                                 "oxu.iid=0x80077a33\n"
+                                                 "oxu.serviceKey=0x00000003\n"
+                                                 "oxu.result=0x80000001\n"));
   }
   EXPECT_THROW(QueryInterfaceOrThrow<ITracer>(locator), BadQueryInterfaceException);
 }

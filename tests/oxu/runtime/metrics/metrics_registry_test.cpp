@@ -171,18 +171,17 @@ TEST_F(MetricsRegistryTest, NameIsTakenAcrossAllKinds) {
 }
 
 TEST_F(MetricsRegistryTest, MissingMetricsAreRaised) {
-  const auto expect = [](const char* text, int line, auto operation) {
+  const auto expect = [](const char* text, auto operation) {
     try {
       operation();
       ADD_FAILURE() << "nothing raised";
     } catch (const exception& error) {
-      EXPECT_EQ(error.position().line, line);
-      EXPECT_STREQ(error.position().file, "oxu/telemetry/source/metrics_registry");
+      EXPECT_STREQ(error.position().file, "metrics_registry.cpp");
       EXPECT_NE(std::string(error.what()).find(text), std::string::npos);
     }
   };
-  expect("Metric not found", 94, [&] { registry->FindMetric("a", nullptr); });
-  expect("Create metric callback returned nullptr", 65, [&] {
+  expect("Metric not found", [&] { registry->FindMetric("a", nullptr); });
+  expect("Create metric callback returned nullptr", [&] {
     registry->CreateMetric("a", nullptr, [] { return std::unique_ptr<ValueMetric>(); });
   });
   CreateValue("a");  // the lock is free again

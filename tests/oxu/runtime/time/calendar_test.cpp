@@ -56,25 +56,24 @@ TEST(CalendarTest, RefusesFieldsOutOfTheirRange) {
 }
 
 template <class Convert>
-void ExpectError(Convert convert, std::u16string_view message, std::int32_t line) {
+void ExpectError(Convert convert, std::u16string_view message) {
   try {
     convert();
     ADD_FAILURE() << "did not raise";
   } catch (const SystemException& error) {
     EXPECT_EQ(error.GetResultCode(), eInvalidArgument);
     EXPECT_TRUE(error.GetDescription().starts_with(message));
-    EXPECT_STREQ(error.position().file, "oxu/system/datetime/windows/datetime");
-    EXPECT_EQ(error.position().line, line);
+    EXPECT_STREQ(error.position().file, "calendar.cpp");
   }
 }
 
 TEST(CalendarTest, RaisesWhatCannotBeConverted) {
   ExpectError([] { ToSystemTime({std::uint64_t{1} << 63}); },
-              u"Cannot convert a file time to system time format: 9223372036854775808: ", 78);
+              u"Cannot convert a file time to system time format: 9223372036854775808: ");
   ExpectError([] { FromCalendarFields(2023, 1, 29, 1, 2, 3, 4, 0); },
-              u"Cannot convert system time to file time: 2023-02-29 01:02:03.004: ", 71);
-  ExpectError([] { FromUnixTime(922'337'203'686); }, u"Invalid timestamp: epoch: ", 391);
-  ExpectError([] { FromUnixTime(-922'337'203'686); }, u"Invalid timestamp: epoch: ", 391);
+              u"Cannot convert system time to file time: 2023-02-29 01:02:03.004: ");
+  ExpectError([] { FromUnixTime(922'337'203'686); }, u"Invalid timestamp: epoch: ");
+  ExpectError([] { FromUnixTime(-922'337'203'686); }, u"Invalid timestamp: epoch: ");
 }
 
 TEST(CalendarTest, GivesTheDayOfTheYear) {

@@ -325,7 +325,7 @@ TEST(AnyPointerTest, GivesItsRecordOnlyAsWhatItIs) {
       FAIL();
     } catch (const exception& error) {
       EXPECT_EQ(error.GetProperty<std::uint32_t>("oxu.typeid"), pointer->GetSerId());
-      EXPECT_EQ(error.position().line, 103);
+      EXPECT_STREQ(error.position().file, "any.h");
     }
   }
 }

@@ -513,8 +513,9 @@ TEST_F(BinarySerializerTest, KeepsRecordsInStreams) {
   const auto lines = services_.tracer->lines();
   ASSERT_GE(lines.size(), 2u);
   EXPECT_EQ(lines.back().level, kTraceError);
-  EXPECT_EQ(lines.back().text,
-            "binary_serializer:413(storage->HasStream(oxu::detail::IBinarySerializer4::"
+  EXPECT_TRUE(lines.back().text.starts_with("binary_serializer.cpp:"));
+  EXPECT_EQ(lines.back().text.substr(lines.back().text.find('(')),
+            "(storage->HasStream(oxu::detail::IBinarySerializer4::"
             "BinarySerializerDataStream)),(OXU_SUCCEEDED(_result)) failed: result = 0x8000004c "
             "(Not found), binary serializer data stream is not found");
 }

@@ -298,7 +298,7 @@ TEST_F(StorageSerializerTest, MakesTheRecordThatIsStored) {
   services_.allocator->Free(object);
 
   EXPECT_EQ(serializer_->Serialize(value, nullptr), eExceptionWithoutResult);
-  EXPECT_TRUE(services_.tracer->Contains("storage_serializer(40)"));
+  EXPECT_TRUE(services_.tracer->Contains("At storage_serializer.cpp("));
   EXPECT_EQ(serializer_->Serialize(anyptr_t(), node.get()), eExceptionWithoutResult);
   EXPECT_EQ(serializer_->SerializeObject(node.get(), &part, nullptr), eInvalidArgument);
 }

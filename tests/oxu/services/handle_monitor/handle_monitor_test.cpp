@@ -179,7 +179,7 @@ TEST_F(HandleMonitorTest, WatchesKeysUntilTheWatchIsClosed) {
     ADD_FAILURE();
   } catch (const CheckResultFailedException& error) {
     EXPECT_EQ(error.GetResultCode(), eAccessDenied);
-    EXPECT_EQ(error.position().line, 326);
+    EXPECT_STREQ(error.position().file, "handle_monitor.cpp");
   }
 }
 
