@@ -89,6 +89,16 @@ TEST_P(EitherStack, SendsTheBodyThatEachMethodHas) {
     EXPECT_EQ(Send(client, server.Url(), ask).body, expected);
 }
 
+TEST_P(EitherStack, AnnouncesAnEmptyBody) {
+  ScriptedServer server(AnswerRequests([](const auto& request) {
+    return HttpAnswer(request.Header("Content-Length") == "0" ? 200 : 411);
+  }));
+  const Client client = MakeClient();
+  for (const RequestType type : {kPost, kPut}) {
+    EXPECT_THAT(Send(client, server.Url(), {.type = type, .body = ""}), HasStatus(200));
+  }
+}
+
 TEST_P(EitherStack, DecodesAnEncodingThatWasAskedFor) {
   const Nginx server({.directives = "gzip on; gzip_types *;"});
   const std::string text(50'000, 'a');

@@ -40,6 +40,13 @@ std::string GetTarget(const network::RequestTarget& url, Http1Route route) {
   return std::string(url.GetPathAndQuery());
 }
 
+// Servers refuse a POST or PUT that names no length, so even an empty body is announced.
+bool HasEmptyBody(const RequestSettings& request) {
+  if (!request.body.input.is_valid()) return false;
+  const StreamBuffer source = request.body.input.streambuf();
+  return source.has_size() && source.size() == 0;
+}
+
 void AnnounceBody(TracerRef tracer, const RequestSettings& request, HttpHeaders& headers) {
   const bool announced = HasHeader(headers, "Content-Length");
   if (announced && !request.body.input.streambuf().has_size()) return;
@@ -70,7 +77,9 @@ RequestHead MakeRequestHead(TracerRef tracer, string_view_t url, const RequestSe
   SetHeader(headers, "User-Agent", "pplx_http_client");
   for (const HttpHeaderItem& header : request.headers)
     SetHeader(headers, header.Name, header.Value);
-  if (!tunnel && HasRequestBody(request)) AnnounceBody(tracer, request, headers);
+  if (!tunnel && (HasRequestBody(request) || HasEmptyBody(request))) {
+    AnnounceBody(tracer, request, headers);
+  }
 
   RequestHead head;
   head.text.append(method).append(" ").append(target).append(" HTTP/1.1\r\n");
