@@ -190,6 +190,10 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     do {
       if (IsInterim()) {
         if (++interim_answers_ > kMostInterimAnswers) throw ResultCodeException(eUnexpected);
+        if (parser_->status() == kStatusContinue && !head_.expectsContinue) {
+          Trace(tracer_, kTraceInfo)
+              << "got enexpected 100-continue response. wait for next response part.";
+        }
         parser_.emplace(tracer_, kind_);
       }
       parser_->PutHeader(unread_);
