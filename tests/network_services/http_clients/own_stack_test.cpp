@@ -2,6 +2,8 @@
 #include <random>
 #include <thread>
 
+#include <oxu/host/trust_service.h>
+
 #include "client_fixture.h"
 
 namespace network_services::http_client {
@@ -114,6 +116,21 @@ TEST_P(OwnStack, PutsALargeBodyOnceAfterTheServerHasEndedAnIdleConnection) {
               HasStatus(201));
   EXPECT_TRUE(server.Read("file") == body);
   EXPECT_EQ(server.Requests(2).size(), 2u);
+}
+
+TEST_P(OwnStack, TellsTheServerWhatTheTrustServiceThinksOfItWhenAsked) {
+  const TemporaryFolder folder;
+  host_->Provide(host::MakeTrustService(root_.WriteFiles(folder.path(), "ca").chain));
+  HttpClientConfig config = Config();
+  config.httpProtocolVersion = GetParam();
+  config.serverAuthenticationStrategy = kUseZevTrust;
+  const auto verdict_heard = [&] {
+    const Nginx server(NginxWith(root_.Issue(), R"(location / { return 200 "<$http_qv_zev>"; })"));
+    return Send(MakeClient(config), server.HttpsUrl()).body;
+  };
+  EXPECT_EQ(verdict_heard(), "<>");
+  config.flags |= kReportZevVerdicts;
+  EXPECT_THAT(verdict_heard(), testing::MatchesRegex("<[0-9a-f]+,[0-9a-f]+>"));
 }
 
 TEST_P(OwnStack, GivesEachRequestItsOwnAnswerAmidCancelsAndEndingSessions) {

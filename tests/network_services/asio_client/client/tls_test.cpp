@@ -1,5 +1,7 @@
 // Requests over TLS: whom they trust, and how they share HTTP/2 sessions.
 
+#include <openssl/ssl.h>
+
 #include <oxu/network_services/tls/https_errors.h>
 
 #include "client_fixture.h"
@@ -97,6 +99,19 @@ TEST_F(TlsTest, TellsItsObserverAndItsHandler) {
   EXPECT_THAT(events.Take(), ElementsAre(std::pair(kConnecting, false), std::pair(kConnected, true),
                                          std::pair(kTlsHandshakeDone, true)));
   EXPECT_THAT(asked.Take(), ElementsAre(server.Url("/a")));
+}
+
+TEST_F(TlsTest, LeavesTheContextToACallbackInPlaceOfItsOwnChecks) {
+  const TestCertificate stranger = TestCertificate::SelfSigned();
+  ScriptedServer server({stranger.ChainPem(), stranger.KeyPem()}, Always(HttpAnswer(200)));
+  for (const auto& [mode, result] :
+       {std::pair(SSL_VERIFY_NONE, sOk), std::pair(SSL_VERIFY_PEER, eSslConnectError)}) {
+    client_.reset();
+    settings_.sslContextCallback = [mode = mode](SSL_CTX* context) {
+      SSL_CTX_set_verify(context, mode, nullptr);
+    };
+    EXPECT_EQ(Fetch(server.Url()).result, result);
+  }
 }
 
 TEST_F(TlsTest, LimitsTheTimeForTheHandshake) {

@@ -4,6 +4,7 @@
 
 #include <oxu/key_value_storage/key_value_service.h>
 #include <oxu/network_services/revocation/revocation_cache.h>
+#include <oxu/network_services/tls/tls_services.h>
 
 #include "pki.h"
 
@@ -133,6 +134,24 @@ TEST_P(RevocationChecker, RefusesBadAnswers) {
   EXPECT_LT(check([](auto) { return OcspReply(""); }), 0);
   EXPECT_LT(check([](auto answer) { return OcspReply(answer + std::string(1 << 20, '\0')); }), 0);
   EXPECT_LT(check([](auto) { return HttpAnswer(302, "", "Location: file:///dev/zero\r\n"); }), 0);
+}
+
+TEST_P(RevocationChecker, FindsTheTimeItselfWhenGivenOnlyAChain) {
+  struct NextWeek : Implements<ITrustedTimeProvider> {
+    result_t GetTrustedTime(datetime_t* time) override { return *time = TestTime(7 * 24h), sOk; }
+  };
+  host_->Provide<ITrustedTimeProvider>(MakeObject<NextWeek>());
+  const TestCertificate leaf = Issue({"/o"});
+  Reply("/o", OcspReply(MakeOcspAnswer(leaf)));
+
+  const auto checker = QueryInterfaceOrThrow<ICertificatesRevocationChecker>(MakeChecker().get());
+  const auto outcome = MakeObject<CheckOutcome>();
+  ObjectPtr<IAsyncRequest> request;
+  ASSERT_EQ(
+      checker->CheckCertificatesRevocation(TestChain(leaf).der(), outcome.get(), request.Ref()),
+      sOk);
+  // Only the facade of libcurl asks for the trusted time.
+  EXPECT_EQ(outcome->Wait(), Either<result_t>(eOcspResponseHasExpired, kGood));
 }
 
 TEST_P(RevocationChecker, GoesFromSourceToSource) {
