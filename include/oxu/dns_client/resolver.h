@@ -24,7 +24,8 @@ namespace dns_client {
 // The client answers IDnsResolver, ISystemDnsResolver, IHostResolver2, IDnsClientSettings2 and
 // ISyncDohResolverFactory. It needs an allocator and a tracer, and for its settings
 // IJsonStorageFactory and IStorageSerializer2. It uses IExternalDnsClientCache, IDnsServerList,
-// IFeatureFlags and INetworkInfoProvider when the host has them.
+// IFeatureFlags and INetworkInfoProvider when the host has them, and with ICertRevokeCache it
+// checks DoH servers for revocation.
 inline constexpr oxu::FactoryClass CLSID_PplxDnsClient{0xFD469982};
 // IDnsClientConstruct.
 inline constexpr oxu::FactoryClass CLSID_PplxDnsClientConstruct{0x054CCE5B};

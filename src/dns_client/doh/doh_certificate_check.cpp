@@ -2,7 +2,6 @@
 
 #include <vector>
 
-#include "network_services/tls/verification/system_store.h"
 #include "network_services/url/url.h"
 #include "oxu/runtime/trace/boundary.h"
 
@@ -13,8 +12,7 @@ using network_services::http_client::RequestType;
 
 bool DohCertificateCheck::operator()(const Request& request, Chain chain) const {
   bool accepted = false;
-  const result_t result = Guarded(
-      [&] { accepted = handler_ ? AskHandler(request, chain) : AskSystemStore(request, chain); });
+  const result_t result = Guarded([&] { accepted = AskHandler(request, chain); });
   if (Failed(result)) {
     Trace(tracer_, kTraceError) << "doh\tcertificate handler exception "
                                 << ResultCodeWithText{result};
@@ -33,12 +31,6 @@ bool DohCertificateCheck::AskHandler(const Request& request, Chain chain) const 
   const result_t result = handler_->VerifyCertificates(verification, certificates);
   Trace(tracer_, kTraceError) << "doh\tcertificate handler returned " << ResultCodeWithText{result};
   return result == sOk;
-}
-
-bool DohCertificateCheck::AskSystemStore(const Request& request, Chain chain) const {
-  std::vector<byte_range_t> certificates;
-  for (const auto& entry : chain) certificates.push_back(entry.der);
-  return network_services::IsCertificateTrustedByWindowsStorage(tracer_, request.url, certificates);
 }
 
 }  // namespace dns_client

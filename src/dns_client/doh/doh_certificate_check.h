@@ -1,5 +1,4 @@
-// The verdict on the certificates of a DoH server: its caller's, or else that of the system's
-// store.
+// The verdict of a caller's handler on the certificates of a DoH server.
 #pragma once
 
 #include <oxu/dns_client/resolver.h>
@@ -13,7 +12,6 @@ class DohCertificateCheck {
   using Request = network_services::http_client::CertificateRequestView;
   using Chain = oxu::range_t<const network_services::http_client::CertificateView*>;
 
-  // The handler may be null.
   DohCertificateCheck(oxu::ITracer* tracer, IDohCertificateHandler* handler)
       : tracer_(tracer), handler_(handler) {}
 
@@ -22,7 +20,6 @@ class DohCertificateCheck {
 
  private:
   bool AskHandler(const Request& request, Chain chain) const;
-  bool AskSystemStore(const Request& request, Chain chain) const;
 
   oxu::ObjectPtr<oxu::ITracer> tracer_;
   oxu::ObjectPtr<IDohCertificateHandler> handler_;

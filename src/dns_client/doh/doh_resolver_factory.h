@@ -5,11 +5,12 @@
 
 namespace dns_client {
 
+class DohRevocationSource;
+
 class DohResolverFactory {
  public:
   DohResolverFactory(oxu::IServiceLocator* locator, oxu::ITracer* tracer,
-                     std::shared_ptr<oxu::IIoContextProvider> io)
-      : locator_(locator), tracer_(tracer), io_(std::move(io)) {}
+                     std::shared_ptr<oxu::IIoContextProvider> io);
 
   // The client finds its server through the system's resolver, never through this module's, which
   // may be the one that is asking. Raises eInvalidArgument for a URL that is not "https://".
@@ -19,6 +20,7 @@ class DohResolverFactory {
   const oxu::ObjectPtr<oxu::IServiceLocator> locator_;
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
+  const std::shared_ptr<DohRevocationSource> revocation_;
 };
 
 inline bool IsDohAddress(oxu::string_view_t address) {

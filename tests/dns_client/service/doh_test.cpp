@@ -36,7 +36,6 @@ ScriptedServer::Tls TlsOf(const TestCertificate& certificate) {
 
 class DohTest : public DnsClientFixture {
  protected:
-  // The system's store is read once.
   static const TestCertificate& SystemRoot() {
     static const TestCertificate root = TestCertificate::Root();
     return root;

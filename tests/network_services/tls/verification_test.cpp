@@ -538,30 +538,23 @@ TEST_F(VerificationTest, ACustomServerNameIsSentButNotTrusted) {
 
 TEST_F(VerificationTest, AsksTheSystemsOwnStore) {
   setenv("SSL_CERT_FILE", root_.WriteFiles(folder_.path(), "system").chain.c_str(), 1);
-  const auto trusted = [&](const TestCertificate& server, const char* url = "https://localhost/a",
-                           const RevocationSource& revocation = {}) {
+  const auto status = [&](const TestCertificate& server, const char* url = "https://localhost/a") {
     const auto own = server.Der();
     const auto issuer = server.issuer().Der();
     const oxu::byte_range_t chain[] = {own, issuer};
-    return IsCertificateTrustedByWindowsStorage(tracer_, url, chain, revocation);
+    return CheckChainBySystemPolicy(tracer_, url, chain);
   };
+  const auto trusted = [&](auto... arguments) { return status(arguments...).trusted(); };
   EXPECT_TRUE(trusted(ca_.Issue()));
   EXPECT_TRUE(trusted(ca_.Issue(), "https://[::1]:8443/"));
   EXPECT_FALSE(trusted(ca_.Issue(), "https://other.test/"));
   EXPECT_FALSE(trusted(ca_.Issue({.extended_key_usage = "clientAuth"})));
   EXPECT_FALSE(trusted(ca_.Issue({.digest = "SHA1"})));
   EXPECT_FALSE(trusted(ca_.Issue({.rsa_bits = 1024})));
-  EXPECT_FALSE(trusted(TestCertificate::Root("Other").Issue()));
-  EXPECT_TRUE(services_.tracer->Contains("verified err 0x800b0109 - CERT_E_UNTRUSTEDROOT: "));
-  EXPECT_FALSE(trusted(ca_.Issue(kExpired)));
-  EXPECT_TRUE(services_.tracer->Contains("verified err 0x800b0101 - CERT_E_EXPIRED: "));
-  for (const auto cached : {kCertificateOk, kCertificateRevoked}) {
-    const auto offline = [&](auto, bool cache_only) {
-      return cache_only ? cached : kRevocationOffline;
-    };
-    EXPECT_EQ(trusted(ca_.Issue(), "https://localhost/", offline), cached == kCertificateOk);
-  }
-  EXPECT_THROW(IsCertificateTrustedByWindowsStorage(tracer_, "https://localhost/", {}),
+  EXPECT_EQ(status(TestCertificate::Root("Other").Issue()).error, kUntrustedRoot);
+  EXPECT_EQ(status(ca_.Issue(kExpired)).error, kCertificateExpired);
+  EXPECT_EQ(status(ca_.Issue()).chain.size(), 3u);
+  EXPECT_THROW(CheckChainBySystemPolicy(tracer_, "https://localhost/", {}),
                oxu::CheckFailedException);
   unsetenv("SSL_CERT_FILE");
 }

@@ -64,7 +64,8 @@ ClientServices::ClientServices(IServiceLocator* host, TracerRef client_tracer,
       settings(client_settings),
       connections(shared_connections),
       proxy_impersonation(host, tracer, settings.proxyImpersonationStrategy),
-      proxy_provider(settings.customProxySettingsProvider) {
+      proxy_provider(settings.customProxySettingsProvider),
+      revocation_checker(settings.customRevocationChecker) {
   if (settings.dnsResolverSelector != DnsResolverSelector::kUseOnlySystemDnsResolver) {
     GetInterface(host, dns_client);
   }
@@ -75,7 +76,8 @@ ClientServices::ClientServices(IServiceLocator* host, TracerRef client_tracer,
   tls_policy.cryptor = cryptor;
   tls_policy.revocation_policy = GetRevocationPolicy(*this);
   tls_policy.trust.settings = MakeTlsSettings(*this);
-  if (settings.certificatesHandler || settings.sslContextCallback) {
+  if (settings.certificatesHandler || settings.sslContextCallback ||
+      settings.customRevocationChecker) {
     tls_policy.policy_id = settings.callbacksId ? *settings.callbacksId : NewPolicyId();
   }
   Trace(tracer, kTraceInfo) << "HttpClient base "
@@ -95,15 +97,15 @@ ClientServices::ClientServices(IServiceLocator* host, TracerRef client_tracer,
   } else {
     GetInterface(host, tls_policy.session_cache);
   }
-  if (settings.tlsConfig.checkCertificateRevocation) {
+  if (settings.tlsConfig.checkCertificateRevocation && !revocation_checker) {
     if (const result_t result = GetInterface(host, revocation_checker); Failed(result)) {
       ThrowCheckResultFailedWithMessage(result, "Cant get ICertificatesRevocationChecker");
     }
   }
-  if (ObjectPtr<http::ITracerCategoryFilter> filter;
-      Succeeded(GetInterface(host, filter)) &&
-      filter->CheckCategory(http::kProtectedMessagesCategory) != sOk) {
-    trace_protected = false;
+  ObjectPtr<http::ITracerCategoryFilter> filter;
+  trace_protected = Succeeded(GetInterface(host, filter)) &&
+                    filter->CheckCategory(http::kProtectedMessagesCategory) == sOk;
+  if (!trace_protected) {
     Trace(tracer, kTraceInfo) << "Http client "
                               << " trace ProtectedMessage is disabled";
   }

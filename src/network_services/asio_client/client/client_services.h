@@ -37,7 +37,7 @@ struct ClientServices {
       network_services::certificate_revocation_checker::IAsyncCertificatesRevocationChecker>
       revocation_checker;
   network_services::TlsRequestPolicy tls_policy;  // without what each request adds
-  bool trace_protected = true;                    // whether bodies may go to the trace
+  bool trace_protected = false;                   // whether bodies may go to the trace
   FallbackCache fallback_cache;
 };
 

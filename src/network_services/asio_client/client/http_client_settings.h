@@ -9,6 +9,7 @@
 #include <oxu/network_services/http/http_client.h>
 #include <oxu/network_services/proxy/proxy_settings_provider.h>
 
+#include "network_services/revocation/contract/async_checker.h"
 #include "oxu/runtime/trace/trace_stream.h"
 
 struct ssl_ctx_st;
@@ -62,6 +63,10 @@ struct HttpClientSettings {
   std::optional<std::uint32_t> internalReceiveBufferSize;
   std::uint32_t supportedRedirectProtocols = http::kNotSet;       // RedirectProtocols
   std::optional<std::uint32_t> certificateRevocationCheckPolicy;  // RevocationPolicy
+  // In place of the host's. Nothing is sent to a server before its answer.
+  oxu::ObjectPtr<
+      network_services::certificate_revocation_checker::IAsyncCertificatesRevocationChecker>
+      customRevocationChecker;
   std::optional<network_services::ClientCertificateAuth> clientCertificateAuth;
 };
 

@@ -76,12 +76,13 @@ ObjectPtr<ICertRevokeCache> GetCache(IServiceLocator* locator) {
 
 class AsyncCertRevokeFacade::AsyncCertRevokeFacadeImpl {
  public:
-  AsyncCertRevokeFacadeImpl(IServiceLocator* locator, ITracer* tracer)
+  AsyncCertRevokeFacadeImpl(IServiceLocator* locator, ITracer* tracer,
+                            const network_casablanca::HttpClientSettings& settings)
       : locator_(locator),
         tracer_(MakePrefixTracer("certrevoke", tracer)),
         cache_(GetCache(locator)),
         io_(CreateIoContextThreadPool(locator, u"certrev")),
-        client_(locator, io_, network_casablanca::HttpClientSettings()) {
+        client_(locator, io_, settings) {
     Trace(tracer_, kTraceInfo) << "AsyncCertRevokeFacadeImpl " << this;
   }
 
@@ -131,8 +132,10 @@ class AsyncCertRevokeFacade::AsyncCertRevokeFacadeImpl {
   network_casablanca::HttpClient client_;
 };
 
-AsyncCertRevokeFacade::AsyncCertRevokeFacade(IServiceLocator* locator)
-    : ObjectBase(locator), core_(std::make_unique<AsyncCertRevokeFacadeImpl>(locator, tracer())) {
+AsyncCertRevokeFacade::AsyncCertRevokeFacade(IServiceLocator* locator,
+                                             const network_casablanca::HttpClientSettings& settings)
+    : ObjectBase(locator),
+      core_(std::make_unique<AsyncCertRevokeFacadeImpl>(locator, tracer(), settings)) {
   Trace(tracer(), kTraceDebug) << "AsyncCertRevokeFacade " << this;
 }
 
@@ -177,6 +180,10 @@ Task<CertificateStatus> AsyncCertRevokeFacade::CheckCertificatesRevocation(
     string_view_t url, DerChain chain, Der stapled, CheckPolicy policy, datetime_t time,
     const optional_t<ProxySettings>& proxy, const CancellationToken& stop, ITracer* tracer) {
   return core_->Check({url, chain, stapled, policy, time, proxy, stop, tracer});
+}
+
+Task<CertificateStatus> AsyncCertRevokeFacade::CheckInCache(DerChain chain, datetime_t time) {
+  return core_->Check({{}, chain, {}, kRevocationFull, time, {}, {}, nullptr, /*cache_only=*/true});
 }
 
 }  // namespace network_services::certificate_revocation_checker

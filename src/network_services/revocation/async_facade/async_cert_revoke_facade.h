@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "network_services/asio_client/client/http_client_settings.h"
 #include "network_services/revocation/contract/async_checker.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/sync/teardown.h"
@@ -15,7 +16,9 @@ class AsyncCertRevokeFacade
                              IAsyncCertificatesRevocationChecker>,
       public oxu::ThreadOwner {
  public:
-  explicit AsyncCertRevokeFacade(oxu::IServiceLocator* locator);
+  // The settings are those of the client that downloads.
+  explicit AsyncCertRevokeFacade(oxu::IServiceLocator* locator,
+                                 const network_casablanca::HttpClientSettings& settings = {});
   ~AsyncCertRevokeFacade();
 
   oxu::result_t CheckCertificatesRevocation(DerChain chain, IRevocationCheckCallback* callback,
@@ -34,6 +37,9 @@ class AsyncCertRevokeFacade
       oxu::string_view_t url, DerChain chain, Der stapled, CheckPolicy policy, oxu::datetime_t time,
       const oxu::optional_t<ProxySettings>& proxy, const oxu::CancellationToken& stop,
       oxu::ITracer* tracer) override;
+
+  // Downloads nothing: kRevoked when the cache says so of any certificate.
+  oxu::Task<CertificateStatus> CheckInCache(DerChain chain, oxu::datetime_t time);
 
  private:
   class AsyncCertRevokeFacadeImpl;

@@ -33,6 +33,7 @@ CertRevokeRequest::CertRevokeRequest(const Owner& owner, const Parameters& param
       url_(parameters.url),
       time_(parameters.time),
       proxy_(parameters.proxy),
+      cache_only_(parameters.cache_only),
       stop_(parameters.stop),
       chain_(tracer_.get(), parameters.chain, parameters.policy, CheckedChain::FirstUrls::kIgnore),
       errors_(owner.locator, tracer_, url_) {
@@ -162,6 +163,7 @@ Step<CertificateStatus> CertRevokeRequest::Ask(Source source) {
       source == Source::kOcsp
           ? MakeOcspQuery(helpers_, pki_url_, certificate, chain_.issuer(current_), verification)
           : MakeCrlQuery(helpers_, pki_url_, certificate, verification);
+  if (cache_only_) co_return query->AnswerFromCache().value_or(CertificateStatus::kUnknown);
   const std::optional<CertificateStatus> known = query->AnswerWithoutDownload();
   if (known) co_return *known;
 

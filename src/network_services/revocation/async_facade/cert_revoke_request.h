@@ -30,6 +30,7 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
     const optional_t<ProxySettings>& proxy;
     const CancellationToken& stop;
     ITracer* tracer;
+    bool cache_only = false;  // what the cache doesn't know is unknown
   };
 
   // Verifies the stapled answer at once, but keeps what is wrong with it for the task. Raises for a
@@ -67,6 +68,7 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
   const string_t url_;
   const datetime_t time_;
   const optional_t<ProxySettings> proxy_;
+  const bool cache_only_;
   const LinkedCancellationSource stop_;
   platform::Event ended_{platform::Event::kManualReset};
 

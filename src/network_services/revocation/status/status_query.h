@@ -35,6 +35,8 @@ class StatusQuery {
   // The cached status, when that is fresh or the source may not be asked again yet. Raises when it
   // may not and nothing is cached, and for a URL that is not of HTTP.
   std::optional<CertificateStatus> AnswerWithoutDownload();
+  // The cached status, also one that is due for an update.
+  std::optional<CertificateStatus> AnswerFromCache() { return FindInCache(&cached_info_); }
   // What the cache had, to fall back on.
   std::optional<CertificateStatus> cached() const { return cached_; }
 

@@ -96,14 +96,8 @@ bool PassesCve20200601Check(const STACK_OF(X509) * chain) {
   return sk_X509_num(chain) > 0;
 }
 
-struct ChainStatus {
-  bool checked = false;
-  CertificateStatusError error = kCertificateOk;
-  std::vector<oxu::bytes_t> chain = {};  // root first
-};
-
-ChainStatus CheckChainBySystemPolicy(oxu::TracerRef tracer, X509* server, STACK_OF(X509) * others,
-                                     oxu::string_view_t host) {
+ChainStatus VerifyWithSystemRoots(oxu::TracerRef tracer, X509* server, STACK_OF(X509) * others,
+                                  oxu::string_view_t host) {
   const openssl::X509StorePtr store(X509_STORE_new());
   const openssl::X509StoreContextPtr context(X509_STORE_CTX_new());
   if (!store || !context || !X509_STORE_set_default_paths(store.get()) ||
@@ -150,9 +144,8 @@ std::string_view CertificateErrorName(std::uint32_t error) {
   return "UNKNOWN_ERROR: Unrecognized or undocumented certificate error code.";
 }
 
-bool IsCertificateTrustedByWindowsStorage(oxu::TracerRef tracer, oxu::string_view_t url,
-                                          std::span<const oxu::byte_range_t> certificates,
-                                          const RevocationSource& revocation) {
+ChainStatus CheckChainBySystemPolicy(oxu::TracerRef tracer, oxu::string_view_t url,
+                                     std::span<const oxu::byte_range_t> certificates) {
   const oxu::CryptoSslModuleRef module;
   const openssl::ErrorScope errors;
   const X509Ptr server = ParseServerCertificate(certificates);
@@ -164,20 +157,7 @@ bool IsCertificateTrustedByWindowsStorage(oxu::TracerRef tracer, oxu::string_vie
   }
   const oxu::network::UrlParts parts = oxu::network::ParseUrl(url);
   if (parts.host.empty()) oxu::ThrowCheckFailed();
-
-  ChainStatus status = CheckChainBySystemPolicy(tracer, server.get(), others.get(), parts.host);
-  if (status.checked && status.error == kCertificateOk && revocation) {
-    status.error = revocation(status.chain, false);
-    if (status.error == kRevocationOffline) {
-      Trace(tracer, oxu::kTraceDebug) << "Checking revocation through cache only";
-      status.error = revocation(status.chain, true);
-    }
-  }
-  Trace(tracer, kTraceInfo) << "IsCertificateTrustedByWindowsStorage: "
-                            << (status.checked ? "verified" : "not verified") << " err 0x"
-                            << oxu::Hex(status.error, 0) << " - "
-                            << CertificateErrorName(status.error);
-  return status.checked && status.error == kCertificateOk;
+  return VerifyWithSystemRoots(tracer, server.get(), others.get(), parts.host);
 }
 
 }  // namespace network_services

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include <oxu/runtime/crypto.h>
 #include <oxu/runtime/text/string_view.h>
@@ -34,16 +34,19 @@ enum CertificateStatusError : std::uint32_t {
 
 std::string_view CertificateErrorName(std::uint32_t error);
 
-// The system knows nothing of revocations, so the caller brings that knowledge: the status of a
-// verified chain, root first. Asked again with `cache_only` after it has said kRevocationOffline.
-using RevocationSource =
-    std::function<CertificateStatusError(std::span<const oxu::bytes_t> chain, bool cache_only)>;
+struct ChainStatus {
+  bool checked = false;
+  CertificateStatusError error = kCertificateOk;
+  std::vector<oxu::bytes_t> chain = {};  // from the system's root down
 
-// Whether the DER certificates, the server's own first, prove the host of the URL. Raises
-// CheckFailedException for a server's certificate or a URL that is of no use,
+  bool trusted() const { return checked && error == kCertificateOk; }
+};
+
+// Whether the DER certificates, the server's own first, prove the host of the URL. The system knows
+// nothing of revocations: those are the caller's to ask about. Reads the system's CAs anew, which
+// takes long. Raises CheckFailedException for a server's certificate or a URL that is of no use,
 // CheckResultFailedException for another certificate, and what ParseUrl raises.
-bool IsCertificateTrustedByWindowsStorage(oxu::TracerRef tracer, oxu::string_view_t url,
-                                          std::span<const oxu::byte_range_t> certificates,
-                                          const RevocationSource& revocation = {});
+ChainStatus CheckChainBySystemPolicy(oxu::TracerRef tracer, oxu::string_view_t url,
+                                     std::span<const oxu::byte_range_t> certificates);
 
 }  // namespace network_services

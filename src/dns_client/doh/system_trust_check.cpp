@@ -1,0 +1,122 @@
+#include "dns_client/doh/system_trust_check.h"
+
+#include "oxu/runtime/sync/thread.h"
+#include "oxu/runtime/trace/boundary.h"
+#include "oxu/threading/io_context/timeout.h"
+
+namespace dns_client {
+
+using namespace oxu;
+using network_services::ChainStatus;
+using revocation::CertificateStatus;
+
+namespace {
+
+constexpr char kTrustTag[] = "doh\t";
+
+// Where DNS is blocked the responders may well be out of reach, and a lookup has few seconds in
+// all. The downloads go on after the wait, and fill the cache for later connections.
+constexpr std::uint64_t kRevocationWait = 1000;
+constexpr std::uint64_t kRevocationLimit = 20'000;
+
+Task<CertificateStatus> EndInTime(std::shared_ptr<IIoContextProvider> io, ObjectPtr<ITracer> tracer,
+                                  Task<CertificateStatus> check, CancellationSource downloads) {
+  const Timeout limit(*io, tracer, downloads, kRevocationLimit);
+  co_return co_await check;
+}
+
+}  // namespace
+
+ObjectPtr<revocation::AsyncCertRevokeFacade> DohRevocationSource::GetChecker() {
+  const std::lock_guard guard(mutex_);
+  if (checker_) return checker_;
+  Guarded(tracer_, kTrustTag, [&] {
+    network_casablanca::HttpClientSettings settings;
+    settings.dnsResolverSelector =
+        network_casablanca::DnsResolverSelector::kUseOnlySystemDnsResolver;
+    checker_ = Object<revocation::AsyncCertRevokeFacade>::New(locator_.get(), settings);
+  });
+  return checker_;
+}
+
+Task<CertificateStatus> SystemTrustCheck::CheckCertificatesRevocation(
+    string_view_t, revocation::DerChain chain, revocation::Der stapled, revocation::CheckPolicy,
+    datetime_t time, const optional_t<network_services::ProxySettings>&,
+    const CancellationToken& caller, ITracer*) {
+  const ObjectPtr<SystemTrustCheck> self(this);
+  const CancellationToken stop = caller;
+  Evidence evidence{{}, bytes_t(stapled.begin(), stapled.end()), time};
+  for (const revocation::Der der : chain) {
+    evidence.sent.emplace(evidence.sent.begin(), der.begin(), der.end());
+  }
+  // The arguments are not used beyond this line.
+  const bool trusted = co_await IsCertificateTrustedByWindowsStorage(evidence, stop);
+  co_return trusted ? CertificateStatus::kGood : CertificateStatus::kUnknown;
+}
+
+Step<bool> SystemTrustCheck::IsCertificateTrustedByWindowsStorage(const Evidence& evidence,
+                                                                  const CancellationToken& stop) {
+  ChainStatus status = co_await CheckChain(evidence.sent);
+  if (stop.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
+  if (status.trusted() && checker_) {
+    const std::vector<revocation::Der> chain(status.chain.begin(), status.chain.end());
+    status.error = co_await CheckOnline(chain, evidence, stop);
+    if (status.error == network_services::kRevocationOffline) {
+      Trace(tracer_, kTraceDebug) << "Checking revocation through cache only";
+      status.error = co_await CheckInCache(chain, evidence.time);
+    }
+  }
+  Trace(tracer_, kTraceInfo) << "IsCertificateTrustedByWindowsStorage: "
+                             << (status.checked ? "verified" : "not verified") << " err 0x"
+                             << Hex(status.error, 0) << " - "
+                             << network_services::CertificateErrorName(status.error);
+  co_return status.trusted();
+}
+
+// On a thread of its own, since it reads and parses all of the system's CAs.
+Step<ChainStatus> SystemTrustCheck::CheckChain(const Certificates& sent) {
+  const std::vector<byte_range_t> certificates(sent.begin(), sent.end());
+  const Completion<ChainStatus> checked;
+  const Thread thread([this, &certificates, checked] {
+    try {
+      checked.Set(network_services::CheckChainBySystemPolicy(tracer_, url_, certificates));
+    } catch (...) {
+      checked.Fail(std::current_exception());
+    }
+  });
+  co_return co_await checked.GetTask();
+}
+
+// An answer that can't be used is as good as none: whoever can forge one can withhold one.
+Step<SystemTrustCheck::Status> SystemTrustCheck::CheckOnline(revocation::DerChain chain,
+                                                             const Evidence& evidence,
+                                                             const CancellationToken& stop) {
+  const CancellationSource downloads;
+  const Task<CertificateStatus> check = checker_->CheckCertificatesRevocation(
+      url_, chain, evidence.stapled, network_services::kRevocationFull, evidence.time, {},
+      downloads.GetToken(), nullptr);
+
+  const CancellationSource wait(stop);
+  const Timeout timeout(*io_, tracer_, wait, kRevocationWait);
+  const Task<CertificateStatus> answer =
+      UntilStopped(EndInTime(io_, tracer_, check, downloads), wait.GetToken());
+  try {
+    const CertificateStatus status = co_await answer;
+    if (status == CertificateStatus::kGood) co_return network_services::kCertificateOk;
+    if (status == CertificateStatus::kRevoked) co_return network_services::kCertificateRevoked;
+    co_return network_services::kNoRevocationCheck;
+  } catch (const std::exception&) {
+    if (stop.IsStopRequested()) throw;
+    TraceCurrentException(tracer_, kTrustTag);
+  }
+  co_return network_services::kRevocationOffline;
+}
+
+Step<SystemTrustCheck::Status> SystemTrustCheck::CheckInCache(revocation::DerChain chain,
+                                                              datetime_t time) {
+  const CertificateStatus status = co_await checker_->CheckInCache(chain, time);
+  if (status == CertificateStatus::kRevoked) co_return network_services::kCertificateRevoked;
+  co_return network_services::kCertificateOk;
+}
+
+}  // namespace dns_client
