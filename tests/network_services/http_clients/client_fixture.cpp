@@ -141,15 +141,9 @@ void Stall(ScriptedServer::Connection& peer) {
   peer.WaitForClose();
 }
 
-// The tracer would else collect every byte in hexadecimal.
-struct NoBodiesInTheTrace : Implements<ITracerCategoryFilter> {
-  result_t CheckCategory(std::uint32_t) override { return sFalse; }
-};
-
 ClientTest::ClientTest(const Stack& stack) : stack_(stack) {
   host_.emplace(host::HostOptions{.tracer = tracer_});
   tracer_->Echo(std::getenv("OXU_TEST_TRACE"));
-  host_->Provide<ITracerCategoryFilter>(MakeObject<NoBodiesInTheTrace>());
   // Whatever the variables of the process say, no request leaves this machine.
   host_->Withhold(IProxySettingsProvider::Id);
   host_->Withhold(proxy_settings_provider::IProxySettingsProvider::Id);

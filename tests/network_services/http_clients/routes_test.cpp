@@ -101,10 +101,22 @@ TEST_P(EitherStack, AsksTheCallersResolver) {
               EndsWith(eCouldntResolveHost));
 }
 
+struct ShowsEverything : Implements<ITracerCategoryFilter> {
+  result_t CheckCategory(std::uint32_t) override { return sOk; }
+};
+
+TEST_P(EitherStack, TracesBodiesOnlyWhenTheHostAllowsIt) {
+  ScriptedServer server(AnswerWith(200, "token"));
+  const Ask login{.type = RequestType::kPost, .body = "secret"};
+  for (const bool allowed : {false, true}) {
+    if (allowed) host_->Provide<ITracerCategoryFilter>(MakeObject<ShowsEverything>());
+    EXPECT_THAT(Send(MakeClient(), server.Url(), login), HasStatus(200));
+    EXPECT_EQ(tracer_->Contains("736563726574"), allowed);
+    EXPECT_EQ(tracer_->Contains("746f6b656e"), allowed);
+  }
+}
+
 TEST_P(EitherStack, KeepsSecretsOutOfTheTrace) {
-  struct ShowsEverything : Implements<ITracerCategoryFilter> {
-    result_t CheckCategory(std::uint32_t) override { return sOk; }
-  };
   host_->Provide<ITracerCategoryFilter>(MakeObject<ShowsEverything>());
   const TemporaryFolder folder;
   ScopedVariables variables;

@@ -116,8 +116,8 @@ struct ITestRootCertificateProvider : oxu::Interface<0x3B924FF6> {
 
 inline constexpr std::uint32_t kProtectedMessagesCategory = 1;
 
-// Whether the bytes of bodies are traced, as kProtectedMessagesCategory. Without this service the
-// module's own stack traces them at level 800, and libcurl doesn't. Credentials never are.
+// Whether the bytes of bodies are traced, as kProtectedMessagesCategory. They may hold passwords,
+// so without this service they are not. The credentials in headers and URLs never are.
 struct ITracerCategoryFilter : oxu::Interface<0x2B6AB0FB> {
   virtual oxu::result_t CheckCategory(std::uint32_t category) = 0;  // exactly sOk allows it
 };
