@@ -37,13 +37,10 @@ ObjectPtr<ICertificatesRevocationChecker2> FindRevocationChecker(ITracer* tracer
   return checker;
 }
 
-// libcurl would send nothing in the first case, and the current user's ticket in the second.
+// libcurl would send nothing.
 void CheckCredentials(const PlainCredentials& credentials) {
   if (credentials.type == kProxyAuthNtlm && credentials.userName.empty()) {
     ThrowCheckResultFailedWithMessage(eNotSupported, "NTLM needs a user name");
-  }
-  if (credentials.type == kProxyAuthNegotiate && !credentials.userName.empty()) {
-    ThrowCheckResultFailedWithMessage(eNotSupported, "Negotiate speaks for the current user only");
   }
 }
 

@@ -55,7 +55,7 @@ struct Request {
   std::uint32_t ConnectTimeout() const;
   // Negotiate logs the connection on, and libcurl would lend that to the next request of anybody.
   bool MayKeepConnection() const {
-    return settings.keep_alive && credentials.type != kProxyAuthNegotiate;
+    return settings.keep_alive && credentials.type != kProxyAuthNegotiate && !named_user_at_proxy;
   }
   HttpRequestInfo Info(HttpRequestParams of_request) const;
   void TraceDescription() const;
@@ -72,6 +72,7 @@ struct Request {
   std::string host_for_cert;  // the caller's host, while the URL has an address in its place
   HttpRequestParams params;
   PlainCredentials credentials;
+  bool named_user_at_proxy = false;  // the present transfer negotiates there with a password
   ResolverSet resolvers;
   BodyStreams bodies;
   oxu::ObjectPtr<IHttpRequestCallback> callback;

@@ -1,5 +1,6 @@
 #include "network_services/curl_client/request_controller.h"
 
+#include "network_services/curl_client/route/kerberos_token.h"
 #include "network_services/http/error_statistics.h"
 #include "network_services/http/printers.h"
 #include "network_services/http/result_codes.h"
@@ -108,6 +109,7 @@ Controller::Turn Controller::PrepareTransfer() {
   ThrowIfCancelled();
   Request& request = *request_;
   if (!request.unix_socket.empty()) proxy_ = {};
+  request.named_user_at_proxy = NegotiatesWithPassword(proxy_.credentials);
   outcome_ = {};
   SetUrls(request.url.text, {});
   request.bodies.ResetInputOutputIo();

@@ -422,6 +422,7 @@ class LibcurlProxies : public ClientTest {
 };
 
 TEST_F(LibcurlProxies, TriesOneAfterTheOtherAndReportsEach) {
+  const NtlmUsers no_realm("");
   const ReservedPort closed;
   ScriptedServer refusing(WantsBasic());
   ScriptedServer working(WantsBasic("Proxy-Authenticate: Negotiate\r\n"));
@@ -598,9 +599,10 @@ TEST_F(Libcurl, NegotiatesWithTheCurrentUsersTicket) {
   realm.LogOn();
   EXPECT_EQ(Send(client, url, ask).body, "body");
   EXPECT_THAT(Send(client, url), HasStatus(401));
+  // The current user's ticket doesn't stand in for one that another user fails to get.
   EXPECT_THAT(
       Send(client, url, {.authorization = {HttpAuthorizationKind::kNegotiate, "bob", "pw"}}),
-      EndsWith(eNotSupported));
+      HasStatus(401));
 
   ScriptedServer proxy(WantsLogOn(platform::SecurityPackage::kNegotiate, true));
   HttpClientConfig config = Config();
@@ -608,6 +610,54 @@ TEST_F(Libcurl, NegotiatesWithTheCurrentUsersTicket) {
   config.proxySettings->proxyHost = u"localhost";
   EXPECT_THAT(Send(MakeClient(config), "http://app.test/"), HasStatus(200));
   EXPECT_FALSE(tracer_->Contains("Negotiate YII"));
+}
+
+TEST_F(Libcurl, NegotiatesWithAPasswordAndLendsTheConnectionToNobody) {
+  const KerberosRealm realm;
+  ScriptedServer server(WantsLogOn(platform::SecurityPackage::kNegotiate));
+  const Client client = MakeClient();
+  const std::string url = server.Url("/", "localhost");
+  Ask ask{.type = RequestType::kPut,
+          .body = "body",
+          .authorization = {HttpAuthorizationKind::kNegotiate, "alice", "pw"}};
+  EXPECT_EQ(Send(client, url, ask).body, "body");
+  EXPECT_THAT(Send(client, url), HasStatus(401));
+  ask.authorization.password = "wrong";
+  EXPECT_THAT(Send(client, url, ask), HasStatus(401));
+
+  ScriptedServer proxy(WantsLogOn(platform::SecurityPackage::kNegotiate, true));
+  const auto through_proxy = [&](std::u16string_view user, std::u16string_view password) {
+    HttpClientConfig config = Config();
+    config.proxySettings = ProxyAt(proxy.port(), kProxyAuthNegotiate, user, password);
+    config.proxySettings->proxyHost = u"localhost";
+    return Send(MakeClient(config), "http://app.test/");
+  };
+  EXPECT_THAT(through_proxy(u"alice", u"pw"), HasStatus(200));
+  EXPECT_THAT(through_proxy(u"", u""), HasStatus(407));
+  EXPECT_THAT(through_proxy(u"alice", u"wrong"), HasStatus(407));
+  EXPECT_FALSE(tracer_->Contains("Negotiate YII"));
+}
+
+TEST_F(Libcurl, ShowsAProxysTicketToTheProxyAlone) {
+  const KerberosRealm realm;
+  const ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  ScriptedServer proxy([&](ScriptedServer::Connection& peer) {
+    while (const auto connect = peer.ReadRequest()) {
+      if (!connect->Header("Proxy-Authorization")) {
+        peer.Send(HttpAnswer(407, "", "Proxy-Authenticate: Negotiate\r\n"));
+        continue;
+      }
+      peer.Send("HTTP/1.1 200 OK\r\n\r\n");
+      if (!peer.StartTls(tls)) return;
+      if (const auto request = peer.ReadRequest()) peer.Send(HttpAnswer(200, request->head));
+    }
+  });
+  HttpClientConfig config = Config();
+  config.proxySettings = ProxyAt(proxy.port(), kProxyAuthAny, u"alice", u"pw");
+  config.proxySettings->proxyHost = u"localhost";
+  const Answer answer = Send(MakeClient(config), "https://localhost/");
+  EXPECT_THAT(answer, HasStatus(200));
+  EXPECT_EQ(answer.body.find("Negotiate"), std::string::npos) << answer.body;
 }
 
 // Resolvers.

@@ -38,6 +38,11 @@ void CurlRequestHandles::AddHeader(const char* line) {
   if (first) Set(CURLOPT_HTTPHEADER, headers_.get());
 }
 
+void CurlRequestHandles::AddProxyHeader(const char* line) {
+  proxy_headers_.Append(line);
+  Set(CURLOPT_PROXYHEADER, proxy_headers_.get());
+}
+
 void CurlRequestHandles::AddResolveEntry(const char* entry) {
   if (!share_) {
     share_.reset(curl_share_init());

@@ -66,6 +66,7 @@ class CurlRequestHandles {
   std::string_view GetText(CURLINFO info) const;
 
   void AddHeader(const char* line);
+  void AddProxyHeader(const char* line);
 
   // Gives "host:port:addresses" to this transfer alone, in a DNS cache of its own.
   void AddResolveEntry(const char* entry);
@@ -76,6 +77,7 @@ class CurlRequestHandles {
   std::unique_ptr<CURLSH, CurlDeleter<curl_share_cleanup>> share_;
   CurlList resolve_;
   CurlList headers_;
+  CurlList proxy_headers_;
   std::unique_ptr<CURL, CurlDeleter<curl_easy_cleanup>> easy_;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "network_services/auth/credentials.h"
+#include "network_services/curl_client/route/kerberos_token.h"
 #include "network_services/http/printers.h"
 #include "network_services/http/result_codes.h"
 
@@ -80,14 +81,17 @@ void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https,
 
 CurlProxyRecord ProxyRoute::Record() const {
   const ProxySettings* const proxy = ProxyInUse();
-  if (!proxy) return {};
-  CurlProxyRecord record{std::string(ToView(text::ToUtf8(proxy->proxyHost))), proxy->proxyPort, {}};
-  const std::uint32_t type = proxy->proxyAuth.authType;
+  return proxy ? RecordOf(*proxy) : CurlProxyRecord();
+}
+
+CurlProxyRecord ProxyRoute::RecordOf(const ProxySettings& proxy) const {
+  CurlProxyRecord record{std::string(ToView(text::ToUtf8(proxy.proxyHost))), proxy.proxyPort, {}};
+  const std::uint32_t type = proxy.proxyAuth.authType;
   if (type == kProxyAuthAny || type > kProxyAuthNegotiate) return record;
   record.credentials.type = type;
-  if (HasCredentials(*proxy)) {
+  if (HasCredentials(proxy)) {
     const auto [name, password] =
-        GetPlaintextAuth(log_.tracer(), sources_.cryptor, proxy->proxyAuth);
+        GetPlaintextAuth(log_.tracer(), sources_.cryptor, proxy.proxyAuth);
     record.credentials.userName = text::ToUtf8(name);
     record.credentials.password = ToSecureUtf8({password.data(), password.size()});
   }
@@ -217,8 +221,7 @@ void ProxyRoute::LeaveSchemeOpenIfUnusable(ProxySettings& proxy) const {
   }
 }
 
-// A logged-on user has no NTLM credentials here, and libcurl's Negotiate knows only the ticket
-// cache: given a name and a password, it would still speak for the current user.
+// A logged-on user has no NTLM credentials here, and Negotiate with a password needs a ticket.
 ProxyRoute::Support ProxyRoute::CheckProxyAuthSupport(const ProxySettings& proxy) const {
   const auto with_credentials = [&](const char* missing) {
     if (HasCredentials(proxy)) return Support::kUsable;
@@ -233,11 +236,17 @@ ProxyRoute::Support ProxyRoute::CheckProxyAuthSupport(const ProxySettings& proxy
   if (type == kProxyAuthNtlm && Allows(kAllowNtlmWithPassword)) {
     return with_credentials("not supported by flags (no creds). skipping.");
   }
-  if (type == kProxyAuthNegotiate && Allows(kAllowNegotiate) && !HasCredentials(proxy)) {
+  if (type == kProxyAuthNegotiate && Allows(kAllowNegotiate) && CanNegotiate(proxy)) {
     return Support::kUsable;
   }
   log_(kTraceInfo) << " Proxy " << ProxyText{proxy} << ": not supported by flags. skipping";
   return Support::kSkip;
+}
+
+bool ProxyRoute::CanNegotiate(const ProxySettings& proxy) const {
+  const CurlProxyRecord record = RecordOf(proxy);
+  return !NegotiatesWithPassword(record.credentials) ||
+         !MakeKerberosToken(log_, record.credentials, record.host).empty();
 }
 
 void ProxyRoute::SkipUnsupportedProxyTypes() {

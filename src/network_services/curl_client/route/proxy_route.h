@@ -69,10 +69,12 @@ class ProxyRoute {
  private:
   enum class Support { kUsable, kSkip, kNeedsCredentials };
 
+  CurlProxyRecord RecordOf(const ProxySettings& proxy) const;
   bool HasCredentials(const ProxySettings& proxy) const;
   bool Allows(std::uint32_t flag) const { return (sources_.auth_flags & flag) != 0; }
   void LeaveSchemeOpenIfUnusable(ProxySettings& proxy) const;
   Support CheckProxyAuthSupport(const ProxySettings& proxy) const;
+  bool CanNegotiate(const ProxySettings& proxy) const;
   void SkipUnsupportedProxyTypes();
 
   Next TryOfferedSchemes(const HttpHeaders& headers, const Prompt& prompt);

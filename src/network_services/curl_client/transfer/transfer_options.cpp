@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "network_services/curl_client/route/kerberos_token.h"
 #include "network_services/http/headers.h"
 
 namespace network_services::http_client {
@@ -84,6 +85,16 @@ void SetAuthOptions(CurlRequestHandles& handles, const RequestLog& log, const Au
   if (has_name) handles.Set(options.password, credentials.password.c_str());
 }
 
+// Without a ticket the request goes out as nobody's, and the server's refusal is its answer.
+void SetServerAuthOptions(CurlRequestHandles& handles, const Request& request) {
+  if (!NegotiatesWithPassword(request.credentials)) {
+    return SetAuthOptions(handles, request.log, kServerAuth, request.credentials);
+  }
+  const std::string token =
+      MakeKerberosToken(request.log, request.credentials, request.ServerName());
+  if (!token.empty()) handles.AddHeader(("Authorization: Negotiate " + token).c_str());
+}
+
 // The variables of the process have no say here: reading them is the provider's business.
 void SetProxyOptions(CurlRequestHandles& handles, const RequestLog& log,
                      const CurlProxyRecord& proxy) {
@@ -91,7 +102,11 @@ void SetProxyOptions(CurlRequestHandles& handles, const RequestLog& log,
   handles.Set(CURLOPT_NOPROXY, "");
   if (proxy.host.empty()) return;
   handles.Set(CURLOPT_PROXYPORT, proxy.port);
-  SetAuthOptions(handles, log, kProxyAuth, proxy.credentials);
+  if (!NegotiatesWithPassword(proxy.credentials)) {
+    return SetAuthOptions(handles, log, kProxyAuth, proxy.credentials);
+  }
+  const std::string token = MakeKerberosToken(log, proxy.credentials, proxy.host);
+  if (!token.empty()) handles.AddProxyHeader(("Proxy-Authorization: Negotiate " + token).c_str());
 }
 
 void SetKeepAlive(CurlRequestHandles& handles, const Request& request) {
@@ -136,9 +151,11 @@ void PrepareCurlRequest(CurlRequestHandles& handles, const Request& request,
   handles.Set(CURLOPT_PROTOCOLS_STR, "http,https");
   SetHeaders(handles, request.params.HeaderFields);
   SetMethod(handles, request);
+  // Over TLS the headers alone would get 64 KiB, and busy clients make the heap grow and shrink.
+  if (!request.bodies.input()) handles.Set(CURLOPT_UPLOAD_BUFFERSIZE, CURL_MAX_WRITE_SIZE);
   log(kTraceInfo) << " MaximumRedirectsCount " << request.params.MaximumRedirectsCount;
   handles.Set(CURLOPT_FOLLOWLOCATION, false);
-  SetAuthOptions(handles, log, kServerAuth, request.credentials);
+  SetServerAuthOptions(handles, request);
   SetProxyOptions(handles, log, proxy);
   if (!request.accept_encoding.empty()) {
     log(kTraceDebug) << " Set CURLOPT_ACCEPT_ENCODING " << request.accept_encoding;
