@@ -150,6 +150,7 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
       idle = &idle_.front();
       Assign(*idle, std::move(task));  // nobody has its handle yet and could have cancelled it
       LeaveIdle(idle_.begin());
+      ++waking_;
       ++tasks_;
     } else {
       const bool start = threads_ < limits_.maximum_threads;
@@ -395,9 +396,12 @@ bool ThreadPoolEngine::AwaitTask(Workers::iterator self, void* context, Lock& lo
     lock.unlock();
     timeout = platform::kForever;  // the pool keeps it, or someone is just about to wake it
   }
-  self->in_burst = platform::UptimeTicks() - asleep_since < datetime::kMillisecond / 5;
+  const bool slept_briefly = platform::UptimeTicks() - asleep_since < datetime::kMillisecond / 5;
   lock.lock();
-  return self->task.task != nullptr;
+  if (!self->task.task) return false;
+  --waking_;
+  self->in_burst = slept_briefly && waking_ > 0;
+  return true;
 }
 
 bool ThreadPoolEngine::TakeQueued(Worker& worker) {
@@ -420,7 +424,9 @@ bool ThreadPoolEngine::Assign(Worker& worker, PoolTask&& task) {
 // Tasks come in bursts. To look out for the next one a little longer, about ten microseconds, costs
 // less than to sleep and be woken, or to end and be started again. A few workers at a time do it:
 // a single one would still be on his way to one task when the next comes. One who was needed again
-// right after he had given up looks out for longer than it takes to wake another.
+// right after he had given up, and others with him, looks out for longer than it takes to wake
+// another. Not so when tasks merely follow each other: he would keep the processor from the very
+// thread that is to bring the next one.
 void ThreadPoolEngine::Search(Worker& self, Lock& lock) {
   const int looks = self.in_burst ? 600 : 50;
   constexpr int kPausesBetween = 8;

@@ -97,7 +97,7 @@ class ThreadPoolEngine {
     PoolTask task;
     std::atomic<const IRunnable*> running{nullptr};     // the task's identity until it has run
     std::atomic<bool> found{false};                     // while it searches: a task has come
-    bool in_burst = false;                              // its last sleep was very short
+    bool in_burst = false;                              // tasks came faster than workers woke up
     bool idle = false;                                  // whether it is in the list of idle ones
     platform::Event wake{platform::Event::kAutoReset};  // with a task, or without one to end
   };
@@ -134,7 +134,8 @@ class ThreadPoolEngine {
   Limits limits_;
   bool stopping_ = false;
   Workers busy_;
-  Workers idle_;  // the last one that has come is the first to go
+  Workers idle_;              // the last one that has come is the first to go
+  std::uint32_t waking_ = 0;  // busy ones that were given a task in their sleep, and aren't up yet
   boost::container::static_vector<Worker*, 4> searchers_;  // busy ones that look out for a task
 
   std::uint32_t threads_ = 0;     // workers, from the moment they are wanted until they have to end
