@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <oxu/runtime/exception.h>
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/text_convert.h>
 
 #include "oxu/runtime/trace/boundary.h"
@@ -14,11 +15,9 @@
 namespace oxu {
 namespace {
 
-bool IsLetter(char ch) { return (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z'); }
-
 bool IsNameCharacter(char ch) {
-  return IsLetter(ch) || (ch >= '0' && ch <= '9') || ch == '-' || ch == '.' || ch == ':' ||
-         ch == '_' || static_cast<signed char>(ch) < 0;
+  return text::IsLetterOrDigit(ch) || ch == '-' || ch == '.' || ch == ':' || ch == '_' ||
+         static_cast<signed char>(ch) < 0;
 }
 
 struct Saver {
@@ -65,7 +64,7 @@ compact_string_t ToXmlName(string_view_t name) {
     throw InvalidArgumentException("An XML name can't hold this character");
   }
   compact_string_t result;
-  if (name.empty() || !IsLetter(name[0])) result = "item_";
+  if (name.empty() || !text::IsLetter(name[0])) result = "item_";
   result.append(name);
   return result;
 }

@@ -8,6 +8,7 @@
 
 #include <tinyxml.h>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/text_convert.h>
 
 #include "oxu/serialization/storage/name_index.h"
@@ -49,16 +50,14 @@ std::uint32_t KindOf(int error_id) {
   }
 }
 
-bool IsBlank(char ch) { return ch == ' ' || (ch >= '\t' && ch <= '\r'); }
-
 bool IsLetterOrBeyondAscii(char ch) {
-  return (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z') || static_cast<signed char>(ch) < 0;
+  return text::IsLetter(ch) || static_cast<signed char>(ch) < 0;
 }
 
 bool IsNameStart(char ch) { return IsLetterOrBeyondAscii(ch) || ch == '_'; }
 
 bool IsNamePart(char ch) {
-  return IsNameStart(ch) || (ch >= '0' && ch <= '9') || ch == '-' || ch == '.' || ch == ':';
+  return IsNameStart(ch) || text::IsDigit(ch) || ch == '-' || ch == '.' || ch == ':';
 }
 
 // Whether the ampersand that a text begins with is that of a reference which TinyXML knows.
@@ -83,7 +82,7 @@ std::string WithAmpersandsEscaped(string_view_t text) {
 void DeclareUtf8(XmlElement& document) {
   if (document.pieces.empty() || document.pieces[0].kind != XmlPiece::kMarkup) return;
   std::string markup(std::string_view(document.pieces[0].content));
-  if (!markup.starts_with("?xml") || !IsBlank(markup[4])) return;
+  if (!markup.starts_with("?xml") || !text::IsSpace(markup[4])) return;
   const std::size_t open = markup.find_first_of("\"'", markup.find("encoding"));
   const std::size_t close = open == markup.npos ? open : markup.find(markup[open], open + 1);
   if (close == markup.npos) return;
@@ -163,7 +162,7 @@ class Reader {
   bool IsOutside() const { return open_.size() == 1; }
 
   void SkipBlanks() {
-    while (IsBlank(*at_)) ++at_;
+    while (text::IsSpace(*at_)) ++at_;
   }
 
   bool StartsWith(const char* text) const {
@@ -219,11 +218,11 @@ class Reader {
     const char* name_end = at_;
     while (IsNamePart(*name_end)) ++name_end;
     const char* open = name_end;
-    while (IsBlank(*open)) ++open;
+    while (text::IsSpace(*open)) ++open;
     const bool has_value = IsNameStart(*at_) && *open == '=';
     if (has_value) {
       do ++open;
-      while (IsBlank(*open));
+      while (text::IsSpace(*open));
     }
     const bool is_quoted = has_value && (*open == '"' || *open == '\'');
     const char* const close = is_quoted ? std::strchr(open + 1, *open) : nullptr;
@@ -303,7 +302,7 @@ class Reader {
     if (at_[1] == '!' && end && *end == '[') {
       do {
         end = std::strchr(end, ']');
-        while (end && IsBlank(*++end)) {
+        while (end && text::IsSpace(*++end)) {
         }
       } while (end && *end != '>');
     } else {
@@ -335,8 +334,7 @@ bool IsLatin1(string_view_t text) {
   TiXmlDeclaration declaration;
   declaration.Parse(text.data(), nullptr, TIXML_ENCODING_UNKNOWN);
   std::string encoding = declaration.Encoding();
-  std::transform(encoding.begin(), encoding.end(), encoding.begin(),
-                 [](char ch) { return ch >= 'A' && ch <= 'Z' ? ch | 0x20 : ch; });
+  std::transform(encoding.begin(), encoding.end(), encoding.begin(), text::ToLowerAscii);
   return encoding == "iso-8859-1";
 }
 

@@ -11,21 +11,14 @@
 #include "platform/process/clock.h"
 
 namespace oxu {
-namespace {
-
-void Check(result_t result, SourcePosition at = SourcePosition::Here()) {
-  if (Failed(result)) ThrowCheckResultFailed(result, at);
-}
-
-}  // namespace
 
 FileChannelEx::FileChannelEx(wstring_view_t path, string_view_t header, bool shared)
     : queue_(new char[kQueueSize]) {
   filesystem::File file;
-  Check(OpenTraceFile(path, shared, 0, platform::kOpenAlways, &file));
+  CheckResult(OpenTraceFile(path, shared, 0, platform::kOpenAlways, &file));
   const platform::WriteSignalsHeld held;
-  Check(file_.Open(std::move(file)));
-  Check(file_.Append(MakeTraceFileHeader(header)));
+  CheckResult(file_.Open(std::move(file)));
+  CheckResult(file_.Append(MakeTraceFileHeader(header)));
   writer_ = Thread([this] { WriteQueue(); });
 }
 
