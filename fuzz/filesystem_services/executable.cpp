@@ -23,7 +23,9 @@ void AskForEverything(std::vector<std::uint8_t> block) {
   VersionStrings strings;
   vector_t<std::uint32_t> locales;
   version->GetFixedVersion(&fixed);
+  vector_t<wstring_t> names;
   version->GetLocales(&locales);
+  version->GetLocaleNames(&names);
   version->GetStrings(locales.empty() ? 0x040904B0 : locales[0], &strings);
 }
 
