@@ -230,12 +230,13 @@ class Reader {
 
     const string_view_t value(open + 1, close - open - 1);
     if (value.contains('&')) {
-      const string_view_t whole(at_, close + 1 - at_);
-      ParseWithLibrary((WithAmpersandsEscaped(whole) + ' ').c_str(), attribute);
+      // Under another name: the library takes a mark of the byte order before one for a blank.
+      const string_view_t quoted(open, close + 1 - open);
+      ParseWithLibrary(("a=" + WithAmpersandsEscaped(quoted) + ' ').c_str(), attribute);
     } else {
-      attribute.name.assign(at_, name_end - at_);
       attribute.value.assign(value);
     }
+    attribute.name.assign(at_, name_end - at_);
     return close + 1;
   }
 

@@ -62,6 +62,13 @@ TEST_F(XmlStorageTest, SavesWhatWasMeant) {
             "<a b=\"R&amp;D &lt;\" c=\"\xE2\x82\xAC\">Q&amp;A</a>\r\n");
 }
 
+TEST_F(XmlStorageTest, KeepsAMarkOfTheByteOrderInTheNameOfAnAttribute) {
+  const Storage root = Open("<a \uFEFF='&gt;' \uFEFFb='&lt;'/>");
+  const variant_t one = 1;
+  ASSERT_EQ(root->SetValue("b", &one, nullptr), sOk);
+  EXPECT_EQ(Save(root), "<a \uFEFF=\"&gt;\" \uFEFFb=\"&lt;\" b=\"1\" />\r\n");
+}
+
 TEST_F(XmlStorageTest, ShowsElementsAsNodesAndAttributesAsValues) {
   const Storage root = Parse(
       "<?xml version='1.0'?><!-- c -->\n"
