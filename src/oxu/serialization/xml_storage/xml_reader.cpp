@@ -355,6 +355,7 @@ XmlElement ReadXml(string_view_t padded) {
     ThrowIfFailed(text::ConvertEx<ByteCharConverter, text::Utf8CharConverter>(text, converted));
     XmlElement document = ReadXml(converted);
     document.pieces.erase(document.pieces.begin());  // the declaration, which no longer holds
+    DeclareUtf8(document);                           // a second one would take its place
     return document;
   }
 

@@ -1,4 +1,6 @@
+#include "oxu/serialization/xml_storage/xml_reader.h"
 #include "oxu/serialization/xml_storage/xml_storage_factory.h"
+#include "oxu/serialization/xml_storage/xml_writer.h"
 
 #include <atomic>
 #include <chrono>
@@ -268,6 +270,11 @@ TEST_F(XmlStorageTest, ReadsDocumentsOfOneByteCharacters) {
   EXPECT_EQ(Get<wstring_t>(root, "x"), u"\u00E9\u20AC");
   EXPECT_EQ(root->Flush(), sOk);
   EXPECT_EQ(std::string(bytes.begin(), bytes.end()), "<a x=\"\xC3\xA9\xE2\x82\xAC\" />\r\n");
+}
+
+TEST_F(XmlStorageTest, LetsNoSecondDeclarationMisnameWhatIsSaved) {
+  const char text[] = "<?xml encoding='ISO-8859-1'?><?xml encoding='ISO-8859-1'?><a x='\xE9'/>";
+  EXPECT_EQ(WriteXml(ReadXml(text)), "<?xml encoding='UTF-8'?>\r\n<a x=\"\xC3\xA9\" />\r\n");
 }
 
 TEST_F(XmlStorageTest, NodesFollowTheirElements) {
