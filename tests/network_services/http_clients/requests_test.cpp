@@ -99,6 +99,19 @@ TEST_P(EitherStack, AnnouncesAnEmptyBody) {
   }
 }
 
+// As the ticket of a user in many groups makes it.
+TEST_P(EitherStack, SendsAHeadThatIsLargerThanATlsRecord) {
+  const std::string value(40'000, 'a');
+  ScriptedServer server(TlsWith(root_.Issue()), AnswerRequests([&](const auto& request) {
+                          return HttpAnswer(request.Header("X-Large") == value ? 200 : 400);
+                        }));
+  const Client client = MakeClient();
+  for (const RequestType type : {kGet, kDelete, kPost}) {
+    EXPECT_THAT(Send(client, server.Url(), {.type = type, .headers = {{"X-Large", value}}}),
+                HasStatus(200));
+  }
+}
+
 TEST_P(EitherStack, DecodesAnEncodingThatWasAskedFor) {
   const Nginx server({.directives = "gzip on; gzip_types *;"});
   const std::string text(50'000, 'a');
