@@ -1,5 +1,7 @@
 #include "dns_client/doh/system_trust_check.h"
 
+#include "network_services/tls/certificates/checks.h"
+#include "network_services/tls/certificates/parse.h"
 #include "oxu/runtime/sync/thread.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/timeout.h"
@@ -19,10 +21,9 @@ constexpr char kTrustTag[] = "doh\t";
 constexpr std::uint64_t kRevocationWait = 1000;
 constexpr std::uint64_t kRevocationLimit = 20'000;
 
-Task<CertificateStatus> EndInTime(std::shared_ptr<IIoContextProvider> io, ObjectPtr<ITracer> tracer,
-                                  Task<CertificateStatus> check, CancellationSource downloads) {
-  const Timeout limit(*io, tracer, downloads, kRevocationLimit);
-  co_return co_await check;
+bool IsMustStaple(TracerRef tracer, revocation::Der certificate) {
+  return network_services::IsMustStapleCertificate(
+      tracer, network_services::ParseDerCertificate(tracer, certificate).get());
 }
 
 }  // namespace
@@ -60,7 +61,8 @@ Step<bool> SystemTrustCheck::IsCertificateTrustedByWindowsStorage(const Evidence
   if (stop.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
   if (status.trusted() && checker_) {
     const std::vector<revocation::Der> chain(status.chain.begin(), status.chain.end());
-    status.error = co_await CheckOnline(chain, evidence, stop);
+    if (!evidence.stapled.empty()) status.error = co_await CheckStaple(chain, evidence);
+    if (status.trusted()) status.error = co_await CheckOnline(chain, evidence.time, stop);
     if (status.error == network_services::kRevocationOffline) {
       Trace(tracer_, kTraceDebug) << "Checking revocation through cache only";
       status.error = co_await CheckInCache(chain, evidence.time);
@@ -87,19 +89,36 @@ Step<ChainStatus> SystemTrustCheck::CheckChain(const Certificates& sent) {
   co_return co_await checked.GetTask();
 }
 
+// By itself, or a server could keep its responders from being asked by stapling nonsense. A genuine
+// answer goes to the cache, and spares the download.
+Step<SystemTrustCheck::Status> SystemTrustCheck::CheckStaple(revocation::DerChain chain,
+                                                             const Evidence& evidence) {
+  const Task<CertificateStatus> check = checker_->CheckCertificatesRevocation(
+      url_, chain, evidence.stapled, network_services::kRevocationOcspStapling, evidence.time, {},
+      {}, nullptr);
+  try {
+    const CertificateStatus status = co_await check;
+    if (status == CertificateStatus::kRevoked) co_return network_services::kCertificateRevoked;
+  } catch (const std::exception&) {
+    TraceCurrentException(tracer_, kTrustTag);
+    if (IsMustStaple(tracer_, evidence.sent.front()))
+      co_return network_services::kNoRevocationCheck;
+  }
+  co_return network_services::kCertificateOk;
+}
+
 // An answer that can't be used is as good as none: whoever can forge one can withhold one.
 Step<SystemTrustCheck::Status> SystemTrustCheck::CheckOnline(revocation::DerChain chain,
-                                                             const Evidence& evidence,
+                                                             datetime_t time,
                                                              const CancellationToken& stop) {
   const CancellationSource downloads;
   const Task<CertificateStatus> check = checker_->CheckCertificatesRevocation(
-      url_, chain, evidence.stapled, network_services::kRevocationFull, evidence.time, {},
-      downloads.GetToken(), nullptr);
+      url_, chain, {}, network_services::kRevocationFull, time, {}, downloads.GetToken(), nullptr);
 
   const CancellationSource wait(stop);
   const Timeout timeout(*io_, tracer_, wait, kRevocationWait);
-  const Task<CertificateStatus> answer =
-      UntilStopped(EndInTime(io_, tracer_, check, downloads), wait.GetToken());
+  const Task<CertificateStatus> answer = UntilStopped(
+      RunWithTimeout(check, downloads, kRevocationLimit, tracer_, {}, *io_), wait.GetToken());
   try {
     const CertificateStatus status = co_await answer;
     if (status == CertificateStatus::kGood) co_return network_services::kCertificateOk;

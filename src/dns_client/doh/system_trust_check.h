@@ -62,7 +62,8 @@ class SystemTrustCheck : public oxu::Implements<revocation::IAsyncCertificatesRe
   oxu::Step<bool> IsCertificateTrustedByWindowsStorage(const Evidence& evidence,
                                                        const oxu::CancellationToken& stop);
   oxu::Step<network_services::ChainStatus> CheckChain(const Certificates& sent);
-  oxu::Step<Status> CheckOnline(revocation::DerChain chain, const Evidence& evidence,
+  oxu::Step<Status> CheckStaple(revocation::DerChain chain, const Evidence& evidence);
+  oxu::Step<Status> CheckOnline(revocation::DerChain chain, oxu::datetime_t time,
                                 const oxu::CancellationToken& stop);
   oxu::Step<Status> CheckInCache(revocation::DerChain chain, oxu::datetime_t time);
 

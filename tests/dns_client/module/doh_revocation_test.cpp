@@ -75,6 +75,25 @@ TEST_F(DohRevocation, BelievesTheStapledAnswer) {
   EXPECT_FALSE(Resolves(root_.Issue({.must_staple = true})));
 }
 
+TEST_F(DohRevocation, TakesAForgedStapleForNone) {
+  std::promise<std::string> list;
+  const ScriptedServer lists(AnswerRequests([list = list.get_future().share()](const auto&) {
+    return HttpAnswer(200, list.get(), "Content-Type: application/pkix-crl\r\n");
+  }));
+  const CertificateOptions options{.crl_urls = {lists.Url("/root.crl")}};
+  const TestCertificate good = root_.Issue(options), revoked = root_.Issue(options);
+  list.set_value(MakeCrl(root_, {.revoked = {revoked}}));
+  const auto forged = [](const TestCertificate& certificate) {
+    return MakeOcspAnswer(certificate, {.signer = TestCertificate::SelfSigned()});
+  };
+
+  WaitFor([&] { return !Resolves(revoked, forged(revoked)); });
+  EXPECT_TRUE(Resolves(good, forged(good)));
+  const TestCertificate must_staple = root_.Issue({.must_staple = true});
+  EXPECT_FALSE(Resolves(must_staple, forged(must_staple)));
+  EXPECT_TRUE(Resolves(must_staple, MakeOcspAnswer(must_staple)));
+}
+
 TEST_F(DohRevocation, FetchesListsWithoutTheHostsDnsClient) {
   std::promise<std::string> list;
   const ScriptedServer lists(AnswerRequests([list = list.get_future().share()](const auto&) {
