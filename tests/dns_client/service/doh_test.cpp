@@ -2,6 +2,7 @@
 #include "dns_client_fixture.h"
 #include "support/ca/test_ca.h"
 #include "support/servers/scripted_server.h"
+#include "support/wait_for.h"
 
 namespace dns_client {
 namespace {
@@ -131,6 +132,27 @@ TEST_F(DohTest, LeavesTheVerdictToTheCallersHandler) {
   EXPECT_EQ(ResolveOn({unknown.Url()}, handler.get()), "192.0.2.2");
   EXPECT_EQ(handler->host, "127.0.0.1");
   EXPECT_EQ(handler->first, own.Der());
+}
+
+// Else a program that ends after its lookup would take OpenSSL away from under that check.
+TEST_F(DohTest, LeavesNoCheckOfALoserRunning) {
+  std::string many;
+  for (int count = 0; count < 300; ++count) many += SystemRoot().Pem();
+  folder_.Write("roots.pem", many);
+  const ScriptedServer loser(TlsOf(trusted_), [](auto& peer) { peer.WaitForClose(); });
+  const ScriptedServer winner(
+      TlsOf(TestCertificate::SelfSigned()), [&](ScriptedServer::Connection& peer) {
+        WaitFor([&] { return services_.tracer->Contains("CheckCertificateRevocation "); });
+        AnswerOverHttp({"192.0.2.1"})(peer);
+      });
+
+  const auto handler = MakeObject<CertificateHandler>(sOk);
+  ObjectPtr<ISyncDohResolver> resolver;
+  ThrowIfFailed(Object<HostResolver>::New(locator())->CreateSyncDohResolver(
+      {{string_t(loser.Url())}, {string_t(winner.Url()), handler.get()}}, resolver.Ref()));
+  vector_t<ip_t> addresses;
+  EXPECT_EQ(resolver->ResolveDomainName("a.test", 20'000, &addresses), sOk);
+  EXPECT_TRUE(services_.tracer->Contains("CertVerifyCertificateChainPolicy result"));
 }
 
 // The DoH server has a name, which must not be asked of the client that is waiting for it.

@@ -82,7 +82,11 @@ Step<> TlsConnectionState::CheckRevocation(const CancellationToken& stop) {
     const auto check = client_.revocation_checker->CheckCertificatesRevocation(
         input->host, chain, input->stapled_response, client_.tls_policy.revocation_policy,
         input->time, proxy, stop, tracer_);
-    const auto status = co_await UntilStopped(check, stop);
+    // The host's checker may ignore the token. The client's own is waited for even after a stop,
+    // so that none of its work outlives the client.
+    const auto answer =
+        client_.settings.customRevocationChecker ? check : UntilStopped(check, stop);
+    const auto status = co_await answer;
     context_->EndRevocationCheck(static_cast<std::uint8_t>(status));
   } catch (...) {
     const result_t error = TraceCurrentException(tracer_, nullptr);
