@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <system_error>
 
+#include <openssl/crypto.h>
+
 #include <oxu/services/root_locator.h>
 
 namespace oxu::host {
@@ -36,6 +38,9 @@ Host::DataFolder::~DataFolder() {
 
 Host::Host(const HostOptions& options)
     : module_(options.module_path.c_str()), data_folder_(options.data_folder) {
+  // A request on libcurl may outlive the host, and `exit` must not free OpenSSL's tables under it.
+  // This has no effect when the program has used OpenSSL before.
+  OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   MakeRootLocator(options);
   try {
     AddServices(options);
