@@ -1,6 +1,6 @@
 // Prints the adapters and the connectivity, and then each change for some seconds.
 //
-//   example_network [SECONDS]
+//   network [SECONDS]
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>

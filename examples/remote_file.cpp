@@ -72,13 +72,14 @@ void Read(int socket, pid_t server) {
 }  // namespace
 
 int main(int argc, char** argv) try {
+  const auto path = std::filesystem::canonical(argc > 1 ? argv[1] : "/proc/self/exe");
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return 1;
   const pid_t server = fork();  // before there are threads
   if (server < 0) return 1;
   close(ends[server == 0 ? 1 : 0]);
   if (server == 0) {
-    Serve(ends[0], std::filesystem::canonical(argc > 1 ? argv[1] : "/proc/self/exe"));
+    Serve(ends[0], path);
     return 0;
   }
   Read(ends[1], server);

@@ -1,6 +1,6 @@
 // Finds the addresses of a host, and the proxy that a request to it would go through.
 //
-//   example_resolve [HOST]
+//   resolve [HOST]
 #include <cstdio>
 
 #include <oxu/dns_client/resolver.h>
@@ -23,7 +23,7 @@ int main(int argc, char** argv) {
 
   using namespace network_services;
   ProxyList proxies;
-  const wstring_t url = text::ToWide(string_t("https://").append(name));
+  const wstring_t url = text::ToWideLossy(string_t("https://").append(name));
   const result_t found = host.Get<IProxySettingsProvider>()->ResolveProxy(
       url, kResolveProxyMode, kResolveProxyTimeoutMs, &proxies);
   if (Failed(found)) std::printf("proxy: %s\n", ResultCodeToText(found).data());
