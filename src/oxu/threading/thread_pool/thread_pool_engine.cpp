@@ -139,11 +139,12 @@ result_t ThreadPoolEngine::Submit(PoolTask task, Demand demand, std::int32_t pri
     }
     queue_.ForgetCancelled(task.identity);
 
-    if (!searchers_.empty()) {
+    // In a burst the workers fetch each other, so that who brings the tasks doesn't pay for it.
+    const bool passed_on = !own_thread && queue_.size() > 0 && called_ + waking_ > 0;
+    if (passed_on || !searchers_.empty()) {
       queue_.Push(priority, std::move(task));
       ++tasks_;
-      searchers_.back()->found.store(true, std::memory_order_relaxed);
-      searchers_.pop_back();
+      if (!passed_on) CallSearcher();
       return sOk;
     }
     if (!idle_.empty()) {
@@ -344,7 +345,7 @@ void ThreadPoolEngine::RunWorker(Workers& own) {
   if (has_task) ++tasks_;
   NotifyIfQuiet();
   for (; has_task || AwaitTask(self, context, lock); has_task = false) {
-    lock.unlock();
+    PassOnAndUnlock(lock);
     RunTask(*self, context);
     LockSoon(lock);
     --tasks_;
@@ -439,7 +440,36 @@ void ThreadPoolEngine::Search(Worker& self, Lock& lock) {
     for (int pause = 0; pause < kPausesBetween; ++pause) platform::PauseProcessor();
   }
   LockSoon(lock);
+  if (self.found.load(std::memory_order_relaxed)) --called_;
   searchers_.erase(std::remove(searchers_.begin(), searchers_.end(), &self), searchers_.end());
+}
+
+void ThreadPoolEngine::CallSearcher() {
+  searchers_.back()->found.store(true, std::memory_order_relaxed);
+  searchers_.pop_back();
+  ++called_;
+}
+
+// Gets one more worker for what is queued, unless one is on his way, who will do the same.
+void ThreadPoolEngine::PassOnAndUnlock(Lock& lock) {
+  if (queue_.size() == 0 || called_ + waking_ > 0) {
+    lock.unlock();
+  } else if (!searchers_.empty()) {
+    CallSearcher();
+    lock.unlock();
+  } else if (!idle_.empty()) {
+    Worker& idle = idle_.front();
+    if (!TakeQueued(idle)) return lock.unlock();
+    LeaveIdle(idle_.begin());
+    ++waking_;
+    lock.unlock();
+    idle.wake.Set();
+  } else {
+    if (starting_ > 0 || threads_ >= limits_.maximum_threads) return lock.unlock();
+    CountChain(1);
+    lock.unlock();
+    StartWorker();
+  }
 }
 
 void ThreadPoolEngine::RunTask(Worker& self, void* context) {

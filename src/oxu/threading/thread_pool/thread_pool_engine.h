@@ -6,7 +6,8 @@
 //
 // No task is left behind because a worker, before it sleeps or ends, looks at the queue with the
 // lock held. So a task may be queued only when there is a worker who has yet to do so, or when the
-// start of one is under way and its failure will be told to the task's owner.
+// start of one is under way and its failure will be told to the task's owner. Nor does one
+// wait for a busy worker needlessly: who begins a task fetches the next worker for those behind it.
 #pragma once
 
 #include <atomic>
@@ -115,6 +116,8 @@ class ThreadPoolEngine {
   bool AwaitTask(Workers::iterator self, void* context, Lock& lock);
   bool TakeQueued(Worker& worker);
   void Search(Worker& self, Lock& lock);
+  void CallSearcher();
+  void PassOnAndUnlock(Lock& lock);
   void RunTask(Worker& self, void* context);
 
   static bool Assign(Worker& worker, PoolTask&& task);
@@ -135,6 +138,7 @@ class ThreadPoolEngine {
   bool stopping_ = false;
   Workers busy_;
   Workers idle_;              // the last one that has come is the first to go
+  std::uint32_t called_ = 0;  // busy ones that were told of a task in their search, and will look
   std::uint32_t waking_ = 0;  // busy ones that were given a task in their sleep, and aren't up yet
   boost::container::static_vector<Worker*, 4> searchers_;  // busy ones that look out for a task
 

@@ -27,6 +27,24 @@ TEST_F(ThreadPool1Test, RunsAsManyTasksAtOnceAsItHasThreads) {
   rest.AwaitRunning(8);
 }
 
+// Then the workers fetch each other, whether they are looking out, asleep or gone.
+TEST_F(ThreadPool1Test, TasksAtTheEndOfABurstGetAllThreadsInTheirOrder) {
+  const auto empty = MakeTask([] {});
+  for (const auto& pool : {NewPool1({}), NewPool1({.MaxIdleTimeout = 60'000})}) {
+    for (int round = 0; round < 200 && !HasFailure(); ++round) {
+      Gate first, later;
+      std::vector<ObjectPtr<IRunnable>> tasks(round, empty);
+      for (int i = 0; i < 12; ++i) tasks.push_back((i < 8 ? first : later).MakeTask());
+      for (const auto& task : tasks) pool->AddTask(task.get(), 0);
+      first.AwaitRunning(8);
+      EXPECT_EQ(later.running(), 0);
+      first.Open();
+      later.Open();
+      EXPECT_EQ(pool->WaitForAllTasks(), sOk);
+    }
+  }
+}
+
 TEST_F(ThreadPool1Test, PrioritiesDecideAndThenTheOrderOfArrival) {
   const auto pool = NewPool1({.MaximumThreads = 1});
   Gate gate;
