@@ -69,12 +69,20 @@ ObjectPtr<IRunnable> TaskRuns::Make(ObjectPtr<IRunnable>& task) {
 }
 
 void TaskRuns::Submit(const IRunnable* task, const ObjectPtr<IRunnable>& run) {
-  ObjectPtr<IThreadPool1> pool;  // the run may be over, and the timer gone, before this returns
+  // The run may be over before this returns, so Stop waits for it too. A reference of its own could
+  // be the pool's last, and the pool's threads would then outlive Stop.
+  IThreadPool1* pool;
   {
     const std::lock_guard guard(mutex_);
-    pool = pool_;
+    pool = pool_.get();
+    if (!pool) return;  // cancelled, too
+    ++submitting_;
   }
-  if (!pool) return;  // cancelled, too
+  const ScopeGuard submitted([this] {
+    const std::lock_guard guard(mutex_);
+    --submitting_;
+    if (stopping_) over_.notify_all();
+  });
   constexpr std::int32_t kPriority = 0;
   const result_t result = pool->AddTask(run.get(), kPriority);
   if (Succeeded(result)) return;
@@ -145,7 +153,7 @@ void TaskRuns::Stop() {
   ObjectPtr<IThreadPool1> pool;
   std::unique_lock lock(mutex_);
   stopping_ = true;
-  over_.wait(lock, [this] { return runs_.empty(); });
+  over_.wait(lock, [this] { return runs_.empty() && submitting_ == 0; });
   pool = std::move(pool_);
   lock.unlock();
 }

@@ -64,8 +64,9 @@ class TaskRuns : public std::enable_shared_from_this<TaskRuns> {
   // By their tasks, which are no more than an address once they run.
   std::unordered_map<const IRunnable*, Run> runs_;
   std::uint64_t last_number_ = 0;
+  std::uint32_t submitting_ = 0;  // calls of Submit that use the pool
   bool stopping_ = false;
-  std::condition_variable over_;  // a run is
+  std::condition_variable over_;  // a run is, or one of those calls
 };
 
 template <class Stream>
