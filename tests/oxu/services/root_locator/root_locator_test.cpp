@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <filesystem>
 #include <functional>
 #include <future>
 #include <string>
@@ -20,14 +19,11 @@
 #include <oxu/threading/timer.h>
 
 #include "oxu/services/root_locator/root_service_locator.h"
+#include "support/count_threads.h"
 #include "support/test_services.h"
 
 namespace oxu {
 namespace {
-
-std::ptrdiff_t CountThreads() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-}
 
 class Task : public Implements<IRunnable> {
  public:

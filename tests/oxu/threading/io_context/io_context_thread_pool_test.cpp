@@ -1,9 +1,7 @@
 #include "oxu/threading/io_context/io_context_thread_pool.h"
 
 #include <atomic>
-#include <filesystem>
 #include <future>
-#include <iterator>
 #include <sstream>
 #include <stdexcept>
 
@@ -13,6 +11,7 @@
 #include "oxu/runtime/sync/teardown.h"
 #include "oxu/threading/io_context/task.h"
 #include "platform/threads/thread.h"
+#include "support/count_threads.h"
 #include "support/test_services.h"
 #include "support/wait_for.h"
 
@@ -68,10 +67,7 @@ TEST_F(IoContext, GoesOnAfterAHandlerHasRaised) {
 }
 
 TEST_F(IoContext, TasksThatRaiseStayOnItsThread) {
-  const auto count_threads = [] {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-  };
-  const auto before = count_threads();
+  const auto before = CountThreads();
   const auto pool_thread =
       pplx::create_task(platform::CurrentThreadId, pplx::task_options(pool_->GetScheduler())).get();
   pplx::create_task([] { throw std::runtime_error("no such host"); },
@@ -83,7 +79,7 @@ TEST_F(IoContext, TasksThatRaiseStayOnItsThread) {
           },
           pplx::task_options(pool_->GetScheduler()))
       .get();
-  EXPECT_LE(count_threads(), before);
+  EXPECT_LE(CountThreads(), before);
 }
 
 TEST_F(IoContext, LastReferenceMayGoOnItsOwnThread) {

@@ -1,23 +1,18 @@
 #include "oxu/threading/thread_pool/thread_manager.h"
 
 #include <atomic>
-#include <filesystem>
 #include <functional>
-#include <iterator>
 #include <utility>
 
 #include <oxu/runtime/get_interface.h>
 
 #include "oxu/threading/thread_pool/thread_provider.h"
+#include "support/count_threads.h"
 #include "support/no_threads.h"
 #include "support/pool_fixture.h"
 
 namespace oxu {
 namespace {
-
-std::ptrdiff_t ThreadsOfThisProcess() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-}
 
 // Runs a task to its end and answers the thread it ran on.
 std::uint32_t RunOne(IThreadProvider& threads) {
@@ -50,13 +45,13 @@ TEST_F(ThreadManagerTest, ReusesAThreadThatIsDone) {
 }
 
 TEST_F(ThreadManagerTest, ShutdownLeavesNoThread) {
-  const std::ptrdiff_t before = ThreadsOfThisProcess();
+  const std::ptrdiff_t before = CountThreads();
   Gate gate;
   for (int i = 0; i < 20; ++i) EXPECT_EQ(manager_->Run(gate.MakeTask().get()), sOk);
   gate.AwaitRunning(20);
   gate.Open();
   EXPECT_EQ(manager_->Shutdown(), sOk);
-  EXPECT_EQ(ThreadsOfThisProcess(), before);
+  EXPECT_EQ(CountThreads(), before);
   EXPECT_EQ(manager_->Run(gate.MakeTask().get()), eInvalidState);
 }
 
@@ -114,9 +109,9 @@ class FewThreads : public ThreadPoolTest {
 };
 
 TEST_F(FewThreads, IdleOnesEnd) {
-  const std::ptrdiff_t before = ThreadsOfThisProcess();
+  const std::ptrdiff_t before = CountThreads();
   const std::uint32_t thread = RunOne(*manager_);
-  WaitFor([&] { return ThreadsOfThisProcess() == before; });
+  WaitFor([&] { return CountThreads() == before; });
   EXPECT_NE(RunOne(*manager_), thread);
 }
 
@@ -139,10 +134,10 @@ TEST_F(FewThreads, ProvidersKeepTheirNumber) {
 }
 
 TEST_F(FewThreads, ProvidersWithoutThreadsOfTheirOwnStartThemOnDemand) {
-  const std::ptrdiff_t before = ThreadsOfThisProcess();
+  const std::ptrdiff_t before = CountThreads();
   ObjectPtr<IThreadProvider> provider;
   ASSERT_EQ(manager_->CreateThreadProvider(0, false, provider.Ref()), sOk);
-  EXPECT_EQ(ThreadsOfThisProcess(), before);
+  EXPECT_EQ(CountThreads(), before);
   RunOne(*provider);
   EXPECT_EQ(manager_->CreateThreadProvider(4, false, provider.Ref()), eInsufficientResources);
   EXPECT_EQ(manager_->CreateThreadProvider(0x1000001, true, provider.Ref()),
