@@ -111,11 +111,6 @@ wstring_t CryptoSslLoader::GetModulePath() {
   return ReadConfigPath(home, &configured) ? configured : Joined(home, kLibraryName);
 }
 
-std::string CryptoSslLoader::GetLastErrorText() const {
-  const std::lock_guard lock(lock_);
-  return last_error_;
-}
-
 void CryptoSslLoader::LoadModule() {
   const wstring_t path = GetModulePath();
   platform::SharedLibrary library;

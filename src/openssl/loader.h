@@ -38,9 +38,6 @@ class CryptoSslLoader {
   // Raises std::runtime_error for a configuration that leads to no file.
   wstring_t GetModulePath();
 
-  // The beginning of the latest failure's message; kept for whoever inspects the process.
-  std::string GetLastErrorText() const;
-
  private:
   static constexpr std::size_t kLastErrorLength = 579;
 
@@ -52,10 +49,11 @@ class CryptoSslLoader {
 
   const wstring_t home_;
 
-  mutable std::recursive_mutex lock_;
+  std::recursive_mutex lock_;
   platform::SharedLibrary library_;
   std::uint32_t references_ = 0;
   openssl::Entry* bound_ = nullptr;
+  // The beginning of the latest failure's message, for whoever inspects the process.
   char last_error_[kLastErrorLength + 1] = {};
 };
 

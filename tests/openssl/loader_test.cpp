@@ -29,7 +29,6 @@ class LoaderTest : public testing::Test {
   }
   void ExpectRefusal(const std::string& text) {
     EXPECT_THAT([&] { loader_.Acquire(); }, ThrowsMessage<std::runtime_error>(HasSubstr(text)));
-    EXPECT_THAT(loader_.GetLastErrorText(), testing::StartsWith("CryptoSSL-loader: "));
   }
 
   TemporaryFolder home_;
@@ -57,13 +56,11 @@ TEST_F(LoaderTest, BindsFromTheFirstUserToTheLast) {
   }
 }
 
-TEST_F(LoaderTest, TellsWhichNameIsMissing) {
+TEST_F(LoaderTest, HasNoAddressForAMissingName) {
   PutLibrary(home_.path());
   loader_.Acquire();
   openssl::Entry entry("SSL_nothing");
   EXPECT_EQ(loader_.Resolve(entry), nullptr);
-  EXPECT_EQ(loader_.GetLastErrorText(),
-            "CryptoSSL-loader: Can't resolve address of 'SSL_nothing': system result code: 127");
   loader_.Release();
 }
 
@@ -105,7 +102,6 @@ TEST_F(LoaderTest, RefusesABadConfiguration) {
 
   Configure(u"/" + std::u16string(700, u'x'));
   ExpectRefusal(std::string(700, 'x'));
-  EXPECT_EQ(loader_.GetLastErrorText().size(), 579u);
 }
 
 TEST(BindingTest, TheLibraryHasEveryName) {

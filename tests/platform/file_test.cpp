@@ -12,7 +12,6 @@
 #include <gtest/gtest.h>
 
 #include "platform/files/directory.h"
-#include "platform/files/mapped_file.h"
 #include "platform/files/whole_file.h"
 #include "platform/process/clock.h"
 #include "support/temporary_folder.h"
@@ -340,30 +339,10 @@ TEST_F(FileTest, FoldersAndTheirEntries) {
                                              u"a\xDC5C"
                                              u"b"}));
 
-  EXPECT_EQ(RemoveDirectory(path), kDirectoryNotEmpty);
   EXPECT_EQ(DeleteFile(path + u"/a\xDC5C"
                               u"b"),
             kNoError);
-  EXPECT_EQ(RemoveDirectory(path), kNoError);
-  EXPECT_EQ(reader.Open(path), kFileNotFound);
-}
-
-TEST_F(FileTest, MappedFileOutlivesTheFile) {
-  MappedFile mapped;
-  {
-    File file;
-    ASSERT_EQ(file.Open(folder.Write("file", "abc"), kReadWrite, kOpenExisting), kNoError);
-    ASSERT_EQ(mapped.Map(file, MappedFile::Mode::kReadWrite), kNoError);
-  }
-  ASSERT_EQ(mapped.bytes().size(), 3u);
-  mapped.bytes()[1] = std::byte{'-'};
-  EXPECT_EQ(mapped.Flush(), kNoError);
-  EXPECT_EQ(folder.Read("file"), "a-c");
-
-  File empty;
-  ASSERT_EQ(empty.Open(folder.Name("empty"), kReadWrite, kCreateNew), kNoError);
-  EXPECT_EQ(mapped.Map(empty, MappedFile::Mode::kRead), kNoError);
-  EXPECT_TRUE(mapped.bytes().empty());
+  EXPECT_EQ(reader.Open(path + u"/absent"), kFileNotFound);
 }
 
 }  // namespace

@@ -69,21 +69,22 @@ TEST(SharedLibrary, TellsWhyALibraryCannotBeLoaded) {
   EXPECT_EQ(library.Symbol("absent_for_sure"), nullptr);
 }
 
-TEST(FindLoadedLibrary, ByNameAndByAddress) {
-  void* by_name = nullptr;
-  void* by_address = nullptr;
-  EXPECT_EQ(FindLoadedLibrary(u"libc.so.6", &by_name), kNoError);
-  EXPECT_EQ(FindLibraryOf(dlsym(by_name, "getenv"), &by_address), kNoError);
-  EXPECT_EQ(by_name, by_address);
+TEST(FindLibraryOf, TellsLibraryAndProgramByAnAddress) {
+  const auto loaded = [](const char* name) {
+    void* const handle = dlopen(name, RTLD_LAZY | RTLD_NOLOAD);
+    if (handle) dlclose(handle);
+    return handle;
+  };
+  void* found = nullptr;
+  EXPECT_EQ(FindLibraryOf(dlsym(RTLD_DEFAULT, "getpid"), &found), kNoError);
+  EXPECT_EQ(found, loaded("libc.so.6"));
 
   static const int here = 0;
-  EXPECT_EQ(FindLoadedLibrary(u"", &by_name), kNoError);
-  EXPECT_EQ(FindLibraryOf(&here, &by_address), kNoError);
-  EXPECT_EQ(by_name, by_address);
+  EXPECT_EQ(FindLibraryOf(&here, &found), kNoError);
+  EXPECT_EQ(found, loaded(nullptr));
 
   int on_the_stack = 0;
-  EXPECT_EQ(FindLibraryOf(&on_the_stack, &by_address), kModuleNotFound);
-  EXPECT_EQ(FindLoadedLibrary(u"libabsent_for_sure.so", &by_name), kModuleNotFound);
+  EXPECT_EQ(FindLibraryOf(&on_the_stack, &found), kModuleNotFound);
 }
 
 TEST(CallStack, BeginsWithTheCallerAndNamesItsModule) {

@@ -20,14 +20,6 @@ Error CreateDirectory(std::u16string_view path) {
   return errno == ENOENT ? kPathNotFound : TranslateErrno(errno);
 }
 
-Error RemoveDirectory(std::u16string_view path) {
-  std::string native;
-  if (const Error error = NativePath(path, &native)) return error;
-  if (rmdir(native.c_str()) == 0) return kNoError;
-  // The standard allows either for a folder that isn't empty.
-  return errno == EEXIST ? kDirectoryNotEmpty : TranslatePathErrno(errno, native.c_str());
-}
-
 Error CurrentDirectory(std::u16string* path) {
   std::string native(256, '\0');
   while (!getcwd(native.data(), native.size())) {

@@ -13,9 +13,6 @@ namespace oxu::platform {
 // Makes one folder; its parent must exist (kPathNotFound).
 Error CreateDirectory(std::u16string_view path);
 
-// kDirectoryNotEmpty when something is left in it.
-Error RemoveDirectory(std::u16string_view path);
-
 Error CurrentDirectory(std::u16string* path);
 
 // Where temporary files go: the folder that the variable TMPDIR names, else /tmp. It is told by its

@@ -64,13 +64,6 @@ void* SharedLibrary::Symbol(const char* name) const {
   return handle_ ? dlsym(handle_, name) : nullptr;
 }
 
-Error FindLoadedLibrary(std::u16string_view name, void** handle) {
-  if (name.empty()) return Find(nullptr, handle);
-  std::string native;
-  if (const Error error = NativePath(name, &native)) return error;
-  return Find(native.c_str(), handle);
-}
-
 Error FindLibraryOf(const void* address, void** handle) {
   Dl_info where;
   link_map* map = nullptr;

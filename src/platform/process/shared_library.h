@@ -36,11 +36,8 @@ class SharedLibrary {
   void* handle_ = nullptr;
 };
 
-// A library that is already loaded, without keeping it loaded: valid as long as someone else holds
-// it. An empty name stands for the program itself. kModuleNotFound when it isn't loaded.
-Error FindLoadedLibrary(std::u16string_view name, void** handle);
-
-// The library or program that an address lies in. kModuleNotFound when it lies in none.
+// The library or program that an address lies in, without keeping it loaded: valid as long as
+// someone else holds it. kModuleNotFound when it lies in none.
 Error FindLibraryOf(const void* address, void** handle);
 
 }  // namespace oxu::platform

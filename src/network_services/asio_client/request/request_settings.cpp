@@ -53,8 +53,4 @@ bool HasHeader(const HttpHeaders& headers, oxu::string_view_t name) {
   return FindHeader(headers, name) != headers.end();
 }
 
-oxu::string_view_t StripHeaderParameters(oxu::string_view_t value) {
-  return value.substr(0, value.find(';'));
-}
-
 }  // namespace network_casablanca

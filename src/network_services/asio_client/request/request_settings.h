@@ -71,7 +71,4 @@ bool HasRequestBody(const RequestSettings& request);
 oxu::string_view_t FindHeaderValue(const HttpHeaders& headers, oxu::string_view_t name);
 bool HasHeader(const HttpHeaders& headers, oxu::string_view_t name);
 
-// "text/html; charset=utf-8" as "text/html".
-oxu::string_view_t StripHeaderParameters(oxu::string_view_t value);
-
 }  // namespace network_casablanca

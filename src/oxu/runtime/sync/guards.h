@@ -10,7 +10,6 @@
 namespace oxu {
 
 using CriticalSectionGuard = std::lock_guard<platform::CriticalSection>;
-using ExclusiveSrwLockGuard = std::lock_guard<platform::SlimLock>;
 
 // Leaves a critical section, entered once by this thread, to call out without it.
 class CriticalSectionUnlocker {

@@ -35,8 +35,6 @@ CalendarFields ToCalendarFields(datetime_t time) {
   };
 }
 
-CalendarTime ToCalendarTime(datetime_t time) { return {ToCalendarFields(time), time}; }
-
 datetime_t FromCalendarFields(std::uint16_t year, std::uint16_t month, std::uint16_t day,
                               std::uint16_t hour, std::uint16_t minute, std::uint16_t second,
                               std::uint16_t millisecond, std::uint32_t microseconds) {

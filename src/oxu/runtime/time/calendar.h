@@ -19,7 +19,6 @@ datetime_t FromSystemTime(const SystemTime& fields);
 
 // In UTC.
 CalendarFields ToCalendarFields(datetime_t time);
-CalendarTime ToCalendarTime(datetime_t time);
 
 // Takes the fields as UTC. Months are counted from 0.
 datetime_t FromCalendarFields(std::uint16_t year, std::uint16_t month, std::uint16_t day,

@@ -19,8 +19,4 @@ union SocketAddress {
 SocketAddress ToSocketAddress(const ip_endpoint_t& endpoint);
 ip_endpoint_t ToEndpoint(const sockaddr& address);
 
-inline ipv4_text_t SockaddrIn4AddressToString(const sockaddr_in& address) {
-  return ToFixedString(ipv4_t{__builtin_bswap32(address.sin_addr.s_addr)});
-}
-
 }  // namespace oxu::network

@@ -75,7 +75,6 @@ class RecordWriter {
   std::int32_t index() const { return index_; }
 
  private:
-  result_t StoreWithCodec(const FieldLayer& field, const void* value);
   result_t StoreLayer(const FieldLayer& field, const void* value);
   result_t StoreOptional(const FieldLayer& field, const void* value);
   result_t StoreSpecificData(const FieldLayer& field, const void* value);

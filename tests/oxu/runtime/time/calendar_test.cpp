@@ -95,7 +95,7 @@ TEST(CalendarTest, CountsFromTheUnixEpoch) {
 
 TEST(CalendarTest, WritesTimesIntoTraceLines) {
   const datetime_t time = FromCalendarFields(2024, 0, 2, 3, 4, 5, 6, 0);
-  CalendarTime east = ToCalendarTime(time);
+  CalendarTime east{ToCalendarFields(time), time};
   east.zone_offset = MakeDuration(0, 5, 30);
   CalendarTime west = east;
   west.zone_offset = MakeDuration(0, 0, -45);
