@@ -7,6 +7,7 @@
 #include <fstream>
 #include <string>
 
+#include <oxu/host/files.h>
 #include <oxu/host/host.h>
 #include <oxu/mime_parser/mime_message.h>
 
@@ -80,10 +81,7 @@ struct Lister {
 
 void Run(const char* path, const char* folder) {
   const oxu::host::Host host;
-  ObjectPtr<oxu::IIO> file;
-  ThrowIfFailed(host.Make<oxu::IFileIoFactory>(oxu::CLSID_FileIoFactory)
-                    ->CreateFileA(oxu::text::ToWideLossy(path).c_str(), oxu::kFileRead,
-                                  oxu::kFileShareRead, oxu::kFileOpenExisting, 0, file.Ref()));
+  const auto file = oxu::host::OpenToRead(host, path);
 
   const Lister lister{host.Make<mime::IMimeMessageFactory>(mime::CLSID_MimeMessageFactory), folder};
   ObjectPtr<mime::IMimeContainer> message;

@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include <oxu/format_recognizer/recognizer.h>
+#include <oxu/host/files.h>
 #include <oxu/host/host.h>
-#include <oxu/runtime/file_io.h>
 #include <oxu/runtime/text/text_convert.h>
 
 namespace {
@@ -52,7 +52,6 @@ std::string Recognize(oxu::IIO* file, IIORecognizer& recognizer, IFormatCategori
 
 int Run(std::span<char*> paths, bool exact) {
   const oxu::host::Host host;
-  const auto files = host.Make<oxu::IFileIoFactory>(oxu::CLSID_FileIoFactory);
   const auto engine = host.Make<IFormatRecognizer>(CLSID_FormatRecognizer);
 
   const RecognizerParams params{.formats = {FormatAll}, .exact = exact};
@@ -64,10 +63,7 @@ int Run(std::span<char*> paths, bool exact) {
   int status = 0;
   for (const char* path : paths) {
     try {
-      ObjectPtr<oxu::IIO> file;
-      ThrowIfFailed(files->CreateFileA(oxu::text::ToWideLossy(path).c_str(), oxu::kFileRead,
-                                       oxu::kFileShareRead | oxu::kFileShareWrite,
-                                       oxu::kFileOpenExisting, 0, file.Ref()));
+      const auto file = oxu::host::OpenToRead(host, path);
       std::printf("%s: %s\n", path, Recognize(file.get(), *recognizer, *categorizer).c_str());
     } catch (const oxu::exception& error) {
       const std::string reason(oxu::ResultCodeToText(error.GetResultCode()));

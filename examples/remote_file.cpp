@@ -11,8 +11,8 @@
 #include <filesystem>
 #include <vector>
 
+#include <oxu/host/files.h>
 #include <oxu/host/remoting/connection.h>
-#include <oxu/runtime/file_io.h>
 #include <oxu/runtime/implements.h>
 
 using namespace oxu;
@@ -39,10 +39,7 @@ class ReadOnlyFile : public Implements<IRandomAccessIO> {
 
 void Serve(int socket, const std::filesystem::path& path) {
   const host::Host host;
-  ObjectPtr<IIO> file;
-  ThrowIfFailed(host.Make<IFileIoFactory>(CLSID_FileIoFactory)
-                    ->CreateFileA(path.u16string().c_str(), kFileRead, kFileShareRead,
-                                  kFileOpenExisting, 0, file.Ref()));
+  const auto file = host::OpenToRead(host, path);
   // The peer gets to read this file, and nothing else of the host.
   const auto services = MakeObject<host::ServiceLocator>();
   services->Set<IRandomAccessIO>(MakeObject<ReadOnlyFile>(file.get()));

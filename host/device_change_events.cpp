@@ -2,11 +2,11 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <string_view>
+#include <utility>
 
 #include <oxu/host/device_change_events.h>
 #include <oxu/runtime/exception.h>
@@ -14,14 +14,14 @@
 namespace oxu::host {
 namespace {
 
-int OpenUeventSocket() {
+Descriptor OpenUeventSocket() {
   constexpr unsigned kFromKernel = 1;
   const sockaddr_nl address{AF_NETLINK, 0, 0, kFromKernel};
-  const int opened = socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_KOBJECT_UEVENT);
-  if (opened < 0) return opened;
-  if (bind(opened, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return opened;
-  close(opened);
-  return -1;
+  Descriptor opened(socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_KOBJECT_UEVENT));
+  if (bind(opened.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+    ThrowIfFailed(ePlatform);
+  }
+  return opened;
 }
 
 // An event is "action@path" and then variables, each with a NUL. "change" is left out: looking at a
@@ -34,19 +34,13 @@ bool IsBlockDeviceEvent(std::string_view event) {
 
 }  // namespace
 
-DeviceChangeEvents::Descriptor::Descriptor(int opened) : number(opened) {
-  if (opened < 0) ThrowIfFailed(ePlatform);
-}
-
-DeviceChangeEvents::Descriptor::~Descriptor() { close(number); }
-
 DeviceChangeEvents::DeviceChangeEvents() : DeviceChangeEvents(OpenUeventSocket()) {}
 
-DeviceChangeEvents::DeviceChangeEvents(int socket)
-    : socket_(socket), stop_(eventfd(0, EFD_CLOEXEC)), listener_([this] { Listen(); }) {}
+DeviceChangeEvents::DeviceChangeEvents(Descriptor socket)
+    : socket_(std::move(socket)), stop_(eventfd(0, EFD_CLOEXEC)), listener_([this] { Listen(); }) {}
 
 DeviceChangeEvents::~DeviceChangeEvents() {
-  eventfd_write(stop_.number, 1);
+  eventfd_write(stop_.get(), 1);
   listener_.join();
 }
 
@@ -67,12 +61,12 @@ result_t DeviceChangeEvents::Unsubscribe(IDeviceChangeEventsSink* sink) {
 
 void DeviceChangeEvents::Listen() {
   for (;;) {
-    pollfd awaited[] = {{stop_.number, POLLIN, 0}, {socket_.number, POLLIN, 0}};
+    pollfd awaited[] = {{stop_.get(), POLLIN, 0}, {socket_.get(), POLLIN, 0}};
     if (poll(awaited, std::size(awaited), -1) < 0) continue;
     if (awaited[0].revents) return;
 
     char event[8192];
-    const ssize_t size = recv(socket_.number, event, sizeof event, MSG_DONTWAIT);
+    const ssize_t size = recv(socket_.get(), event, sizeof event, MSG_DONTWAIT);
     // Where events were lost, any of them may have been one.
     if (size < 0 ? errno != ENOBUFS : !IsBlockDeviceEvent({event, event + size})) continue;
     const std::lock_guard lock(mutex_);

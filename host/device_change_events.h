@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include <oxu/host/descriptor.h>
 #include <oxu/runtime/implements.h>
 #include <oxu/system_services/drives/device_change.h>
 
@@ -16,7 +17,7 @@ class DeviceChangeEvents : public Implements<IDeviceChangeEventsSubscription> {
   // Both raise oxu::exception.
   DeviceChangeEvents();
   // Takes over a socket whose datagrams are like the kernel's.
-  explicit DeviceChangeEvents(int socket);
+  explicit DeviceChangeEvents(Descriptor socket);
   ~DeviceChangeEvents();
 
   result_t Subscribe(IDeviceChangeEventsSink* sink) override;
@@ -24,14 +25,6 @@ class DeviceChangeEvents : public Implements<IDeviceChangeEventsSubscription> {
   result_t Unsubscribe(IDeviceChangeEventsSink* sink) override;
 
  private:
-  struct Descriptor {
-    explicit Descriptor(int opened);
-    Descriptor(const Descriptor&) = delete;
-    ~Descriptor();
-
-    const int number;
-  };
-
   void Listen();
 
   const Descriptor socket_;

@@ -4,7 +4,9 @@
 #include <iterator>
 #include <stdexcept>
 
+#include <oxu/runtime/exception.h>
 #include <oxu/runtime/file_io.h>
+#include <oxu/runtime/text/text_convert.h>
 
 namespace oxu::host {
 namespace {
@@ -22,6 +24,16 @@ std::vector<std::uint8_t> ReadWhole(const std::filesystem::path& path) {
 }
 
 }  // namespace
+
+ObjectPtr<IIO> OpenToRead(const Host& host, const std::filesystem::path& path) {
+  ObjectPtr<IIO> file;
+  const result_t result =
+      host.Make<IFileIoFactory>(CLSID_FileIoFactory)
+          ->CreateFileA(text::ToWideLossy(path.c_str()).c_str(), kFileRead,
+                        kFileShareRead | kFileShareWrite, kFileOpenExisting, 0, file.Ref());
+  if (Failed(result)) throw ResultCodeException(("can't read " + path.string()).c_str(), result);
+  return file;
+}
 
 NewFile::NewFile(const Host& host, const std::filesystem::path& path)
     : path_(path), part_(path.string() + ".part") {

@@ -11,6 +11,9 @@
 
 namespace oxu::host {
 
+// Opens a file to read, also while others write to it. The exception has the result code.
+ObjectPtr<IIO> OpenToRead(const Host& host, const std::filesystem::path& path);
+
 // Is written beside `path`, and takes its place only when it is kept.
 class NewFile {
  public:

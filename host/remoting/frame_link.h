@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-#include <oxu/host/remoting/descriptor.h>
+#include <oxu/host/descriptor.h>
 #include <oxu/host/remoting/frame.h>
 #include <oxu/network_services/secure_transport/secure_session.h>
 

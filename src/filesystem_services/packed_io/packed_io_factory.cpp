@@ -3,32 +3,10 @@
 #include "filesystem_services/packed_io/squeezed_file.h"
 #include "filesystem_services/packed_io/unpacked_memory_io.h"
 #include "oxu/runtime/file/file.h"
+#include "oxu/runtime/io/file_stream.h"
 
 namespace oxu {
 namespace {
-
-// A file as a stream, and as nothing more.
-class PlainFileIo : public Implements<IIO> {
- public:
-  explicit PlainFileIo(filesystem::File file) : file_(std::move(file)) {}
-
-  result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
-    return file_.Read(buffer, size, read);
-  }
-  result_t Write(const void* data, std::uint32_t size, std::uint32_t* written) override {
-    return file_.Write(data, size, written);
-  }
-  result_t Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) override {
-    return file_.Seek(origin, offset, position);
-  }
-  result_t GetPosition(std::uint64_t* position) override { return Seek(kSeekCurrent, 0, position); }
-  result_t GetSize(std::uint64_t* size) override { return file_.GetSize(size); }
-  result_t SetSize(std::uint64_t size) override { return file_.SetSize(size); }
-  result_t Flush() override { return file_.Flush(); }
-
- private:
-  filesystem::File file_;
-};
 
 result_t ReadWhole(IIO& input, vector_t<std::uint8_t>& bytes) {
   std::uint64_t size;
@@ -71,7 +49,7 @@ result_t PackedIoFactory::OpenFile(const char16_t* path, std::uint32_t mode,
   return Guarded(tracer(), kPackedIoTag, [&] {
     filesystem::File file;
     const result_t result = file.Open(path, mode | platform::kAccessRead, disposition);
-    if (Succeeded(result)) *out = Object<PlainFileIo>::New(std::move(file)).relinquish();
+    if (Succeeded(result)) *out = Object<FileStream<>>::New(std::move(file)).relinquish();
     return result;
   });
 }

@@ -20,7 +20,7 @@ TEST(DeviceChangeEvents, AreThoseOfBlockDevicesThatComeAndGo) {
   };
   int ends[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM, 0, ends), 0);
-  const auto events = MakeObject<DeviceChangeEvents>(ends[0]);
+  const auto events = MakeObject<DeviceChangeEvents>(Descriptor(ends[0]));
   const auto counter = MakeObject<Counter>();
   ASSERT_EQ(events->Subscribe(counter.get()), sOk);
 

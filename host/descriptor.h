@@ -7,13 +7,17 @@
 #include <system_error>
 #include <utility>
 
+#include <oxu/runtime/exception.h>
+
 namespace oxu::host {
 
 class Descriptor {
  public:
-  // Takes what a system call answered; raises std::system_error for its failure.
+  // Takes what a system call answered; raises oxu::exception for its failure.
   explicit Descriptor(int number) : number_(number) {
-    if (number < 0) throw std::system_error(errno, std::generic_category());
+    if (number < 0) {
+      throw ResultCodeException(std::generic_category().message(errno).c_str(), ePlatform);
+    }
   }
   Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
   ~Descriptor() {
