@@ -12,13 +12,13 @@ class KeyValueService : public Implements<IKeyValueStorage> {
   explicit KeyValueService(ObjectPtr<data_storage::IKeyValueStorage> storage)
       : storage_(std::move(storage)) {}
 
-  result_t GetValue(data_storage::Bytes key, data_storage::Buffer* value) override {
+  result_t GetValue(byte_range_t key, data_storage::Buffer* value) override {
     return storage_->Get(key, value, nullptr);
   }
-  result_t SetValue(data_storage::Bytes key, data_storage::Bytes value) override {
+  result_t SetValue(byte_range_t key, byte_range_t value) override {
     return storage_->Set(key, value);
   }
-  result_t DeleteValue(data_storage::Bytes key) override { return storage_->Delete(key); }
+  result_t DeleteValue(byte_range_t key) override { return storage_->Delete(key); }
 
  private:
   const ObjectPtr<data_storage::IKeyValueStorage> storage_;

@@ -48,16 +48,15 @@ result_t RequestOutcome::RequestCompleted(result_t result,
 result_t RequestOutcome::ValidateCertificateChain(
     const net::http_client::CertificateRequestView&,
     range_t<const net::http_client::CertificateView*> chain) {
-  constexpr std::uint32_t kOutsideValidityPeriod = 2;
-  constexpr std::uint32_t kWrongHostName = 16;
   std::uint32_t faults = 0;
   for (const auto& certificate : chain) faults |= certificate.status;
   if (faults == 0) return sOk;
 
   const std::lock_guard lock(mutex_);
-  refusal_ = faults & kWrongHostName           ? "the certificate is made out to another host"
-             : faults & kOutsideValidityPeriod ? "the certificate has expired or is not valid yet"
-                                               : "the certificate does not come from a trusted CA";
+  refusal_ =
+      faults & net::kCertificateHostNameMismatch ? "the certificate is made out to another host"
+      : faults & net::kCertificateValidityError  ? "the certificate has expired or is not valid yet"
+                                                : "the certificate does not come from a trusted CA";
   return sFalse;
 }
 

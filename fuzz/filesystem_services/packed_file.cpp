@@ -11,7 +11,7 @@ using namespace oxu;
 // The input as a file, and as the stream of one whose header is sound: no checksum is guessed.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   vector_t<std::uint8_t> payload;
-  UnpackSqueezedFile(nullptr, {data, size}, payload);
+  UnpackSqueezedFile(nullptr, {data, data + size}, payload);
 
   std::vector<std::uint8_t> output(size * 86);
   std::uint32_t produced = 0;

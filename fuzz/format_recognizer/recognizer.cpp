@@ -31,7 +31,7 @@ void RecognizeInPortions(IIORecognizer& recognizer, std::span<const std::uint8_t
       QueryInterfaceOrThrow<IStreamRecognizer>(&recognizer)->CreateSession(hints, session.Ref()));
 
   for (std::size_t size = 1 + data.size() % 61; !data.empty(); size *= 2) {
-    const range_t<const std::uint8_t*> portion = data.first(std::min(size, data.size()));
+    const byte_range_t portion = data.first(std::min(size, data.size()));
     data = data.subspan(portion.size());
     RecognitionInfo info;
     const result_t result = session->ProcessPortion(&portion, &info);

@@ -14,8 +14,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const auto assemble = [&](std::size_t step) {
     host::FrameAssembler assembler;
     std::vector<host::Frame> frames;
-    for (remoting::Bytes rest(data + 1, data + size); !rest.empty();) {
-      const remoting::Bytes piece = rest.first(std::min(step, rest.size()));
+    for (byte_range_t rest(data + 1, data + size); !rest.empty();) {
+      const byte_range_t piece = rest.first(std::min(step, rest.size()));
       if (!assembler.Put(piece, frames)) break;
       rest.remove_prefix(piece.size());
     }

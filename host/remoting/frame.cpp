@@ -6,7 +6,7 @@
 
 namespace oxu::host {
 
-bool FrameAssembler::Put(remoting::Bytes bytes, std::vector<Frame>& complete) {
+bool FrameAssembler::Put(byte_range_t bytes, std::vector<Frame>& complete) {
   const auto take = [&](std::span<std::uint8_t> room) {
     const std::size_t size = std::min(room.size(), bytes.size());
     std::memcpy(room.data(), bytes.data(), size);

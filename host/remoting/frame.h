@@ -38,7 +38,7 @@ struct Frame {
 class FrameAssembler {
  public:
   // All three may raise std::bad_alloc. False: these are no frames.
-  [[nodiscard]] bool Put(remoting::Bytes bytes, std::vector<Frame>& complete);
+  [[nodiscard]] bool Put(byte_range_t bytes, std::vector<Frame>& complete);
 
   // Where the next bytes belong, for those who can put them there; none between bodies.
   std::span<std::uint8_t> RoomInBody();

@@ -39,7 +39,7 @@ void FrameLink::Handshake(Clock::time_point deadline) {
     if (result != remoting::sMoreDataNeeded) return;
     Await(POLLIN, deadline);
     const std::size_t size = Read(received_, false);
-    if (size != 0) ThrowIfFailed(session_->PutNetworkData(remoting::Bytes(received_).first(size)));
+    if (size != 0) ThrowIfFailed(session_->PutNetworkData(byte_range_t(received_).first(size)));
   }
 }
 
@@ -60,7 +60,7 @@ result_t FrameLink::Send(FrameHeader header, const remoting::Rope& body,
   }
   pieces_.assign(1, {&header, sizeof(header)});
   std::size_t size = 0;
-  remoting::ForEachSegment(body, remoting::stream_ids::RequestData, [&](remoting::Bytes bytes) {
+  remoting::ForEachSegment(body, remoting::stream_ids::RequestData, [&](byte_range_t bytes) {
     pieces_.push_back({const_cast<std::uint8_t*>(bytes.data()), bytes.size()});
     size += bytes.size();
   });
@@ -152,7 +152,7 @@ bool FrameLink::Receive(bool wait, std::vector<Frame>& frames) noexcept try {
     if (session_) {
       size = Read(received_, wait);
       if (size != 0) {
-        ThrowIfFailed(session_->PutNetworkData(remoting::Bytes(received_).first(size)));
+        ThrowIfFailed(session_->PutNetworkData(byte_range_t(received_).first(size)));
       }
       Decrypt(frames);
     } else if (const auto room = assembler_.RoomInBody(); !room.empty()) {
@@ -160,7 +160,7 @@ bool FrameLink::Receive(bool wait, std::vector<Frame>& frames) noexcept try {
       assembler_.Filled(size, frames);
     } else {
       size = Read(received_, wait);
-      Assemble(remoting::Bytes(received_).first(size), frames);
+      Assemble(byte_range_t(received_).first(size), frames);
     }
   } while (size != 0 && frames.empty() && !assembler_.IsBetweenFrames());
   return true;
@@ -177,7 +177,7 @@ void FrameLink::Decrypt(std::vector<Frame>& frames) {
   }
 }
 
-void FrameLink::Assemble(remoting::Bytes bytes, std::vector<Frame>& frames) {
+void FrameLink::Assemble(byte_range_t bytes, std::vector<Frame>& frames) {
   if (!assembler_.Put(bytes, frames)) ThrowClosed();
 }
 

@@ -49,7 +49,7 @@ class FrameLink {
                         Clock::time_point deadline = Clock::time_point::max());
   std::size_t Read(std::span<std::uint8_t> room, bool wait);
   void Decrypt(std::vector<Frame>& frames);
-  void Assemble(remoting::Bytes bytes, std::vector<Frame>& frames);
+  void Assemble(byte_range_t bytes, std::vector<Frame>& frames);
 
   const Descriptor socket_;
   const ObjectPtr<remoting::ISecureSession> session_;

@@ -31,7 +31,7 @@ result_t AddNumber(Packet& packet, Number number) {
 }
 
 template <class Number>
-bool TakeNumber(remoting::Bytes& bytes, Number* number) {
+bool TakeNumber(byte_range_t& bytes, Number* number) {
   if (bytes.size() < sizeof(Number)) return false;
   std::memcpy(number, bytes.data(), sizeof(Number));
   bytes.remove_prefix(sizeof(Number));
@@ -104,7 +104,7 @@ result_t Peer::SendReceiveWithFiles(std::uint64_t handle, std::uint32_t method, 
 }
 
 result_t Peer::TakeFiles(vector_t<std::uint8_t>& bytes, remoting::FileList& files) {
-  remoting::Bytes rest = bytes;
+  byte_range_t rest = bytes;
   std::uint32_t count = 0;
   if (!TakeNumber(rest, &count)) return remoting::eUnreadableMessage;
   for (; count != 0; --count) {

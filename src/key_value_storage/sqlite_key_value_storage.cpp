@@ -40,13 +40,13 @@ constexpr std::string_view kQueries[] = {
 constexpr duration_t kLeaveWalWait = 200;
 
 // Stored in the files.
-std::uint32_t KeyHash(Bytes key) {
+std::uint32_t KeyHash(oxu::byte_range_t key) {
   std::uint32_t hash = 0;
   for (const std::uint8_t byte : key) hash ^= byte + 0x9E3779B9 + (hash << 6) + (hash >> 2);
   return hash;
 }
 
-void Assign(Buffer* out, Bytes bytes) {
+void Assign(Buffer* out, oxu::byte_range_t bytes) {
   out->clear();
   out->append(bytes.begin(), bytes.end());
 }
@@ -189,7 +189,7 @@ bool SqliteKeyValueStorage::GetReadOnlyMode(ITracer* tracer, const wstring_t& pa
   throw InvalidResultException(eInvalidResult, "Unexpected journal mode");
 }
 
-result_t SqliteKeyValueStorage::Add(Bytes key, Bytes value, EntryId* id) {
+result_t SqliteKeyValueStorage::Add(oxu::byte_range_t key, oxu::byte_range_t value, EntryId* id) {
   return Change([&] {
     const std::uint32_t hash = KeyHash(key);
     const auto read_id = [&](Statement& row) {
@@ -207,7 +207,7 @@ result_t SqliteKeyValueStorage::Add(Bytes key, Bytes value, EntryId* id) {
   });
 }
 
-result_t SqliteKeyValueStorage::Update(Bytes key, Bytes value) {
+result_t SqliteKeyValueStorage::Update(oxu::byte_range_t key, oxu::byte_range_t value) {
   return Change([&] {
     const std::uint32_t hash = KeyHash(key);
     Run(kUpdateByKey, hash, key, value);
@@ -215,14 +215,14 @@ result_t SqliteKeyValueStorage::Update(Bytes key, Bytes value) {
   });
 }
 
-result_t SqliteKeyValueStorage::UpdateById(EntryId id, Bytes value) {
+result_t SqliteKeyValueStorage::UpdateById(EntryId id, oxu::byte_range_t value) {
   return Change([&] {
     Run(kUpdateById, id, value);
     return ChangedOne("Updated", {"id", "index", static_cast<std::uint64_t>(id)});
   });
 }
 
-result_t SqliteKeyValueStorage::Set(Bytes key, Bytes value) {
+result_t SqliteKeyValueStorage::Set(oxu::byte_range_t key, oxu::byte_range_t value) {
   return Change([&] {
     const std::uint32_t hash = KeyHash(key);
     WriteTransaction transaction(*this);
@@ -236,7 +236,7 @@ result_t SqliteKeyValueStorage::Set(Bytes key, Bytes value) {
   });
 }
 
-result_t SqliteKeyValueStorage::Get(Bytes key, Buffer* value, EntryId* id) {
+result_t SqliteKeyValueStorage::Get(oxu::byte_range_t key, Buffer* value, EntryId* id) {
   return Operation([&] {
     const std::uint32_t hash = KeyHash(key);
     const auto read = [&](Statement& row) {
@@ -266,7 +266,7 @@ result_t SqliteKeyValueStorage::GetById(EntryId id, Buffer* key, Buffer* value) 
   });
 }
 
-result_t SqliteKeyValueStorage::Delete(Bytes key) {
+result_t SqliteKeyValueStorage::Delete(oxu::byte_range_t key) {
   return Change([&] {
     const std::uint32_t hash = KeyHash(key);
     Run(kDeleteByKey, hash, key);

@@ -24,13 +24,13 @@ class SqliteKeyValueStorage : public ObjectBase,
   static void SetReadOnlyMode(ITracer* tracer, const wstring_t& path, bool read_only);
   static bool GetReadOnlyMode(ITracer* tracer, const wstring_t& path);
 
-  result_t Add(Bytes key, Bytes value, EntryId* id) override;
-  result_t Update(Bytes key, Bytes value) override;
-  result_t UpdateById(EntryId id, Bytes value) override;
-  result_t Set(Bytes key, Bytes value) override;
-  result_t Get(Bytes key, Buffer* value, EntryId* id) override;
+  result_t Add(oxu::byte_range_t key, oxu::byte_range_t value, EntryId* id) override;
+  result_t Update(oxu::byte_range_t key, oxu::byte_range_t value) override;
+  result_t UpdateById(EntryId id, oxu::byte_range_t value) override;
+  result_t Set(oxu::byte_range_t key, oxu::byte_range_t value) override;
+  result_t Get(oxu::byte_range_t key, Buffer* value, EntryId* id) override;
   result_t GetById(EntryId id, Buffer* key, Buffer* value) override;
-  result_t Delete(Bytes key) override;
+  result_t Delete(oxu::byte_range_t key) override;
   result_t DeleteById(EntryId id) override;
   result_t CreateEnumerator(IKeyValueStorageEnumerator** out) override;
   result_t Compact() override;

@@ -17,7 +17,8 @@ namespace {
 // Makes its inner cache at the first use, and tries again at each one until that has worked.
 class ExpiringObjectsCache : public Implements<IExpiringObjectsCache> {
  public:
-  result_t Set(Bytes key, Bytes value, const std::uint32_t* seconds_to_live) override {
+  result_t Set(byte_range_t key, byte_range_t value,
+               const std::uint32_t* seconds_to_live) override {
     if (!seconds_to_live) return eInvalidArgument;
     return WithCache([&](IObjectsCache& cache) {
       return TraceIfFailed(tracer_, cache.Set(key, value, *seconds_to_live * kTicksPerSecond),
@@ -25,7 +26,7 @@ class ExpiringObjectsCache : public Implements<IExpiringObjectsCache> {
     });
   }
 
-  result_t Get(Bytes key, Buffer* value) override {
+  result_t Get(byte_range_t key, Buffer* value) override {
     return WithCache([&](IObjectsCache& cache) {
       std::uint64_t time_left = 0;
       const result_t result = cache.Get(key, value, &time_left);
@@ -33,7 +34,7 @@ class ExpiringObjectsCache : public Implements<IExpiringObjectsCache> {
     });
   }
 
-  result_t Delete(Bytes key) override {
+  result_t Delete(byte_range_t key) override {
     return WithCache([&](IObjectsCache& cache) {
       return TraceIfFailed(tracer_, cache.Delete(key), "cache->Delete(key)");
     });

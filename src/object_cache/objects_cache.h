@@ -29,17 +29,17 @@ struct ObjectsCacheSettings {
 };
 
 struct CacheEntry {
-  Bytes key;
-  Bytes entry;
+  byte_range_t key;
+  byte_range_t entry;
   std::uint64_t timeToLive = 0;
 };
 
 struct IObjectsCache : Interface<0xFE0E6E62> {
   virtual result_t Set(const vector_t<CacheEntry>& entries) = 0;
-  virtual result_t Set(Bytes key, Bytes value, std::uint64_t time_to_live) = 0;
+  virtual result_t Set(byte_range_t key, byte_range_t value, std::uint64_t time_to_live) = 0;
   // A record whose time is up is still found, with 0 left.
-  virtual result_t Get(Bytes key, Buffer* value, std::uint64_t* time_left) = 0;
-  virtual result_t Delete(Bytes key) = 0;
+  virtual result_t Get(byte_range_t key, Buffer* value, std::uint64_t* time_left) = 0;
+  virtual result_t Delete(byte_range_t key) = 0;
   virtual result_t GetCount(std::uint64_t* count) = 0;
 };
 

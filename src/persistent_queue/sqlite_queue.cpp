@@ -91,7 +91,7 @@ result_t SqliteQueue::Push(const Message& message) {
     ScopedTransaction transaction(*connection_);
     const std::uint64_t size = StoredSize() + message.size();
     if (size_limit_ != 0 && size > size_limit_) return eOutOfSpace;
-    Run(kInsert, Statement::Bytes(message), "Failed to bind blob",
+    Run(kInsert, byte_range_t(message), "Failed to bind blob",
         "Failed to execute INSERT statement");
     KeepClearOfTakenIds();
     Run(kIncreaseSize, static_cast<std::int64_t>(message.size()), "Failed to bind int",
@@ -111,7 +111,7 @@ result_t SqliteQueue::Pop(Message* message, MessageId* id) {
       if (!connection_->Step(*select, "Failed to execute select statement")) return sFalse;
       taken_id = select->ColumnInt64(0);
       // SQLite gives no pointer for an empty blob either.
-      const Statement::Bytes bytes = select->ColumnBlob(1);
+      const byte_range_t bytes = select->ColumnBlob(1);
       if (bytes.empty()) throw SqliteException("Null blob pointer", SQLITE_ERROR, "");
       taken.append(bytes.begin(), bytes.end());
     }

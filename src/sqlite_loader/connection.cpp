@@ -201,7 +201,7 @@ SqliteFunctionResult Statement::Bind(int index, std::int64_t value) {
   return connection_->Run([&] { return lib::sqlite3_bind_int64(handle_, index, value); });
 }
 
-SqliteFunctionResult Statement::Bind(int index, Bytes bytes) {
+SqliteFunctionResult Statement::Bind(int index, byte_range_t bytes) {
   if (bytes.size() > INT_MAX) return {SQLITE_TOOBIG};
   return connection_->Run([&] {
     const void* const data = bytes.empty() ? static_cast<const void*>("") : bytes.data();
@@ -246,10 +246,11 @@ double Statement::ColumnDouble(int column) const {
   return connection_->Ask([&] { return lib::sqlite3_column_double(handle_, column); });
 }
 
-Statement::Bytes Statement::ColumnBlob(int column) const {
+byte_range_t Statement::ColumnBlob(int column) const {
   return connection_->Ask([&] {
     const auto* data = static_cast<const std::uint8_t*>(lib::sqlite3_column_blob(handle_, column));
-    return data ? Bytes(data, data + lib::sqlite3_column_bytes(handle_, column)) : Bytes();
+    return data ? byte_range_t(data, data + lib::sqlite3_column_bytes(handle_, column))
+                : byte_range_t();
   });
 }
 

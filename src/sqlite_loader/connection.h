@@ -119,8 +119,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
 // A prepared statement, or none.
 class Statement {
  public:
-  using Bytes = range_t<const std::uint8_t*>;
-
   Statement() = default;
   Statement(Statement&& other) noexcept { *this = std::move(other); }
   Statement& operator=(Statement&& other) noexcept {
@@ -140,7 +138,7 @@ class Statement {
   // Parameters count from 1. Bytes and texts are not copied: they stay until the bindings are
   // cleared. Empty ones are no NULL.
   SqliteFunctionResult Bind(int index, std::int64_t value);
-  SqliteFunctionResult Bind(int index, Bytes bytes);
+  SqliteFunctionResult Bind(int index, byte_range_t bytes);
   SqliteFunctionResult Bind(int index, std::string_view text);
 
   // SQLITE_ROW, SQLITE_DONE or a failure.
@@ -153,7 +151,7 @@ class Statement {
   // Columns count from 0. Bytes and texts last until the next step or reset; NULL is empty.
   std::int64_t ColumnInt64(int column) const;
   double ColumnDouble(int column) const;
-  Bytes ColumnBlob(int column) const;
+  byte_range_t ColumnBlob(int column) const;
   std::string_view ColumnText(int column) const;
   // kFault when what the columns answered was not read from the row.
   SqliteFunctionResult ColumnsResult() const;

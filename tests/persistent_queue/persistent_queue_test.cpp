@@ -297,7 +297,7 @@ class MemoryStorage : public Implements<IUpgradeStorage> {
     *value = {found->second.begin(), found->second.end()};
     return sOk;
   }
-  result_t SetValue(range_t<const char*> key, range_t<const std::uint8_t*> value) override {
+  result_t SetValue(range_t<const char*> key, byte_range_t value) override {
     values[{key.begin(), key.end()}] = TextOfBytes(value);
     return sOk;
   }

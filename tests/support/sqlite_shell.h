@@ -51,13 +51,11 @@ inline void DamagePage(const std::filesystem::path& file, int page) {
   stream.seekp((page - 1) * kPageSize) << std::string(kPageSize, 'Z');
 }
 
-inline range_t<const std::uint8_t*> BytesOf(std::string_view text) {
+inline byte_range_t BytesOf(std::string_view text) {
   const auto* const bytes = reinterpret_cast<const std::uint8_t*>(text.data());
   return {bytes, bytes + text.size()};
 }
 
-inline std::string TextOfBytes(range_t<const std::uint8_t*> bytes) {
-  return {bytes.begin(), bytes.end()};
-}
+inline std::string TextOfBytes(byte_range_t bytes) { return {bytes.begin(), bytes.end()}; }
 
 }  // namespace oxu

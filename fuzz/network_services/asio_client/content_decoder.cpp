@@ -10,17 +10,16 @@
 
 namespace {
 
-using network_casablanca::Bytes;
 using network_casablanca::ContentDecoder;
 
-std::optional<std::vector<std::uint8_t>> Decode(Bytes input, bool gzip, std::size_t step,
-                                                std::size_t piece_size) try {
+std::optional<std::vector<std::uint8_t>> Decode(oxu::byte_range_t input, bool gzip,
+                                                std::size_t step, std::size_t piece_size) try {
   const auto decoder = ContentDecoder::Create(nullptr, 3, gzip ? "gzip" : "deflate", piece_size);
   std::vector<std::uint8_t> output;
   while (!input.empty()) {
-    Bytes next = input.first(std::min(step, input.size()));
-    input = input.subspan(next.size());
-    for (Bytes piece; !(piece = decoder->Decode(next)).empty();) {
+    oxu::byte_range_t next = input.first(std::min(step, input.size()));
+    input.remove_prefix(next.size());
+    for (oxu::byte_range_t piece; !(piece = decoder->Decode(next)).empty();) {
       output.insert(output.end(), piece.begin(), piece.end());
     }
     if (!next.empty()) std::abort();

@@ -12,7 +12,6 @@
 namespace {
 
 using network_casablanca::ResponseParser;
-using Bytes = ResponseParser::Bytes;
 
 struct Answer {
   std::uint16_t status = 0;
@@ -23,19 +22,21 @@ struct Answer {
   bool operator==(const Answer&) const = default;
 };
 
-std::optional<Answer> Read(Bytes input, ResponseParser::Request request, std::size_t step) try {
+std::optional<Answer> Read(oxu::byte_range_t input, ResponseParser::Request request,
+                           std::size_t step) try {
   ResponseParser parser(nullptr, request);
   Answer answer;
   std::vector<std::uint8_t> buffer;
   while (!input.empty() && !parser.IsDone()) {
-    const Bytes next = input.first(std::min(step, input.size()));
-    input = input.subspan(next.size());
+    const oxu::byte_range_t next = input.first(std::min(step, input.size()));
+    input.remove_prefix(next.size());
     buffer.insert(buffer.end(), next.begin(), next.end());
     buffer.shrink_to_fit();  // so that a read beyond the end is seen
 
-    Bytes unread = buffer;
+    oxu::byte_range_t unread = buffer;
     parser.PutHeader(unread);
-    for (Bytes piece; parser.IsHeaderDone() && !(piece = parser.PutBody(unread)).empty();) {
+    for (oxu::byte_range_t piece;
+         parser.IsHeaderDone() && !(piece = parser.PutBody(unread)).empty();) {
       answer.body.insert(answer.body.end(), piece.begin(), piece.end());
     }
     buffer.erase(buffer.begin(), buffer.end() - unread.size());
@@ -54,7 +55,7 @@ std::optional<Answer> Read(Bytes input, ResponseParser::Request request, std::si
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   if (size < 2) return 0;
   const auto request = static_cast<ResponseParser::Request>(data[0] % 3);
-  const Bytes input(data + 1, size - 1);
+  const oxu::byte_range_t input(data + 1, data + size);
   // Most of the parser lies behind a header that is hard to guess.
   for (const std::string_view head :
        {"", "HTTP/1.1 200 OK\r\n", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n"}) {

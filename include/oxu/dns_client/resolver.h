@@ -108,7 +108,7 @@ struct IDnsClientSettings2 : oxu::Interface<0xFBFF7309, IDnsClientSettings> {
 struct DohCertificate {
   const std::uint8_t* data;  // DER
   std::size_t size;
-  std::uint32_t status;  // as in the HTTP client's CertificateView
+  std::uint32_t status;  // the HTTP client's CertificateErrorFlags
   std::uint32_t reserved = 0;
 };
 

@@ -43,7 +43,7 @@ struct ISharedFileAccessor : Interface<0x8E0C3B95> {
   // The file gets the next version; a new one gets 1, and only its owner may read it. The access
   // rights of an existing file stay. eInvalidVersion when the file has another version than
   // `expected_version`, eLocked while another write runs.
-  virtual result_t Write(range_t<const std::uint8_t*> payload, std::uint32_t expected_version) = 0;
+  virtual result_t Write(byte_range_t payload, std::uint32_t expected_version) = 0;
 
   // A subscription keeps the accessor and the subscriber alive, and ends with the accessor's
   // factory; after that both operations answer eUnspecified.

@@ -81,8 +81,7 @@ struct IStreamRecognitionSession : oxu::Interface<0x59AC956E> {
   //   eBufferTooSmall  nothing yet; `info` is untouched
   //   sFalse           not recognized, final; `info` is reset
   // Without HintDataSize a session can't know that the data has ended: its last answer then stands.
-  virtual oxu::result_t ProcessPortion(const oxu::range_t<const std::uint8_t*>* portion,
-                                       RecognitionInfo* info) = 0;
+  virtual oxu::result_t ProcessPortion(const oxu::byte_range_t* portion, RecognitionInfo* info) = 0;
   // Of the last portion that had any; eNotFound before that.
   virtual oxu::result_t GetResults(IRecognitionResult** results) = 0;
 };

@@ -12,11 +12,10 @@ namespace oxu {
 // Keys and values are any bytes. Called from any thread.
 struct IKeyValueStorage : Interface<0xB40A643B> {
   // eNotFound when the key is absent.
-  virtual result_t GetValue(range_t<const std::uint8_t*> key, vector_t<std::uint8_t>* value) = 0;
+  virtual result_t GetValue(byte_range_t key, vector_t<std::uint8_t>* value) = 0;
   // Inserts or replaces.
-  virtual result_t SetValue(range_t<const std::uint8_t*> key,
-                            range_t<const std::uint8_t*> value) = 0;
-  virtual result_t DeleteValue(range_t<const std::uint8_t*> key) = 0;
+  virtual result_t SetValue(byte_range_t key, byte_range_t value) = 0;
+  virtual result_t DeleteValue(byte_range_t key) = 0;
 };
 
 }  // namespace oxu

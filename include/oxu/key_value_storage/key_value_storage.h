@@ -37,7 +37,6 @@ inline constexpr oxu::FactoryClass CLSID_SecuredKeyValueStorageFactoryWithSettin
 // IKeyValueDataSourceFactory. Its sources take IKeyValueStorageFactory from the locator.
 inline constexpr oxu::FactoryClass CLSID_KeyValueDataSourceFactory{0xF0E3A378};
 
-using Bytes = oxu::range_t<const std::uint8_t*>;
 using Buffer = oxu::vector_t<std::uint8_t>;
 // Names an entry for as long as it exists. Never 0.
 using EntryId = std::int64_t;
@@ -59,14 +58,14 @@ struct IKeyValueStorageEnumerator : oxu::Interface<0xB95F8112> {
 // wanted may be null.
 struct IKeyValueStorage : oxu::Interface<0x44722379> {
   // eAlreadyExists, with the id of that entry, when the key is there.
-  virtual oxu::result_t Add(Bytes key, Bytes value, EntryId* id) = 0;
-  virtual oxu::result_t Update(Bytes key, Bytes value) = 0;
-  virtual oxu::result_t UpdateById(EntryId id, Bytes value) = 0;
+  virtual oxu::result_t Add(oxu::byte_range_t key, oxu::byte_range_t value, EntryId* id) = 0;
+  virtual oxu::result_t Update(oxu::byte_range_t key, oxu::byte_range_t value) = 0;
+  virtual oxu::result_t UpdateById(EntryId id, oxu::byte_range_t value) = 0;
   // Updates or adds.
-  virtual oxu::result_t Set(Bytes key, Bytes value) = 0;
-  virtual oxu::result_t Get(Bytes key, Buffer* value, EntryId* id) = 0;
+  virtual oxu::result_t Set(oxu::byte_range_t key, oxu::byte_range_t value) = 0;
+  virtual oxu::result_t Get(oxu::byte_range_t key, Buffer* value, EntryId* id) = 0;
   virtual oxu::result_t GetById(EntryId id, Buffer* key, Buffer* value) = 0;
-  virtual oxu::result_t Delete(Bytes key) = 0;
+  virtual oxu::result_t Delete(oxu::byte_range_t key) = 0;
   virtual oxu::result_t DeleteById(EntryId id) = 0;
   virtual oxu::result_t CreateEnumerator(IKeyValueStorageEnumerator** out) = 0;
   // Gives unused space back to the file system. Fails inside a transaction.

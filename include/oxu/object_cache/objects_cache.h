@@ -21,16 +21,16 @@ inline constexpr DirectClass CLSID_RollbackInfoObjectsCache{0xCA01541F};
 // IEnvironment and IGRootProvider, and answers eNotReady while the report can't be opened.
 inline constexpr DirectClass CLSID_OrixObjectsCache{0xF40BE3DE};
 
-using Bytes = range_t<const std::uint8_t*>;
 using Buffer = vector_t<std::uint8_t>;
 
 inline constexpr result_t sExpired = 73;
 
 struct IExpiringObjectsCache : Interface<0xFD330CCE> {
-  virtual result_t Set(Bytes key, Bytes value, const std::uint32_t* seconds_to_live) = 0;
+  virtual result_t Set(byte_range_t key, byte_range_t value,
+                       const std::uint32_t* seconds_to_live) = 0;
   // sExpired, with the value, when its time is up; eNotFound when there is none.
-  virtual result_t Get(Bytes key, Buffer* value) = 0;
-  virtual result_t Delete(Bytes key) = 0;
+  virtual result_t Get(byte_range_t key, Buffer* value) = 0;
+  virtual result_t Delete(byte_range_t key) = 0;
 };
 
 }  // namespace oxu::object_cache

@@ -18,7 +18,7 @@ namespace oxu {
 struct IUpgradeStorage : Interface<IObject::Id> {
   virtual result_t GetStorage(const char* name, std::size_t length, IUpgradeStorage** out) = 0;
   virtual result_t GetValue(range_t<const char*> key, vector_t<std::uint8_t>* value) = 0;
-  virtual result_t SetValue(range_t<const char*> key, range_t<const std::uint8_t*> value) = 0;
+  virtual result_t SetValue(range_t<const char*> key, byte_range_t value) = 0;
   virtual result_t Flush() = 0;
 };
 

@@ -23,10 +23,8 @@ inline constexpr std::uint32_t FlatRequest = 999;  // once more, all of a reques
 inline constexpr std::uint32_t SkipMarker = 0x80000000;
 }  // namespace stream_ids
 
-using Bytes = range_t<const std::uint8_t*>;
-
 struct RopeVisitor {
-  virtual void OnLeaf(Bytes bytes, std::uint32_t stream) = 0;
+  virtual void OnLeaf(byte_range_t bytes, std::uint32_t stream) = 0;
 
  protected:
   ~RopeVisitor() = default;
@@ -34,7 +32,7 @@ struct RopeVisitor {
 
 // A node owns nothing. A stream's content is that of its leaves in the order of a visit.
 struct Rope {
-  static Rope Leaf(Bytes bytes, std::uint32_t stream) {
+  static Rope Leaf(byte_range_t bytes, std::uint32_t stream) {
     return {bytes.begin(), bytes.end(), VisitLeaf, nullptr, stream};
   }
   static Rope Composite(std::span<const Rope> children) {
@@ -43,7 +41,7 @@ struct Rope {
 
   void Visit(RopeVisitor& visitor) const { visit(*this, visitor); }
   // Of a leaf.
-  Bytes bytes() const {
+  byte_range_t bytes() const {
     return {static_cast<const std::uint8_t*>(begin), static_cast<const std::uint8_t*>(end)};
   }
 
@@ -64,13 +62,13 @@ struct Rope {
   }
 };
 
-// Calls use(Bytes) for the pieces of one stream, none of them empty, in their order.
+// Calls use(byte_range_t) for the pieces of one stream, none of them empty, in their order.
 template <class Use>
 void ForEachSegment(const Rope& rope, std::uint32_t stream, Use use) {
   struct Visitor final : RopeVisitor {
     Visitor(std::uint32_t wanted, Use& use) : wanted(wanted), use(use) {}
 
-    void OnLeaf(Bytes bytes, std::uint32_t id) override {
+    void OnLeaf(byte_range_t bytes, std::uint32_t id) override {
       if (id == (wanted | stream_ids::SkipMarker)) skip += bytes.size();
       if (id != wanted) return;
       const std::size_t skipped = std::min(skip, bytes.size());
@@ -121,13 +119,13 @@ class Packet {
     const result_t result = Adopt(std::move(block));
     return Failed(result) ? result : AddNode(leaf);
   }
-  result_t AddNodeWithCopy(Bytes bytes, std::uint32_t stream) {
+  result_t AddNodeWithCopy(byte_range_t bytes, std::uint32_t stream) {
     Block copy;
     const result_t result = Try([&] { copy.append(bytes.begin(), bytes.end()); });
     return Failed(result) ? result : AddNodeWithData(std::move(copy), stream);
   }
 
-  bool Owns(Bytes bytes) const {
+  bool Owns(byte_range_t bytes) const {
     constexpr std::less_equal<const std::uint8_t*> kNotAfter;
     return std::ranges::any_of(blocks_, [&](const Block& block) {
       return kNotAfter(block.begin(), bytes.begin()) && kNotAfter(bytes.end(), block.end());

@@ -16,7 +16,6 @@ inline constexpr FactoryClass CLSID_CryptoProvider{0x7A9F68A5};
 inline constexpr FactoryClass CLSID_MemoryCryptor{0xCD270E61};
 
 using bytes_t = vector_t<std::uint8_t>;
-using byte_range_t = range_t<const std::uint8_t*>;
 
 // RSA (CLSID_CryptoProvider). A provider makes importers, which read keys, and cipher factories,
 // which make ciphers for them:

@@ -40,7 +40,7 @@ struct IExtendedFieldCodec : IFieldCodec {
   virtual result_t RestoreValue(IServiceLocator* locator, void* value, IStorage* node) const = 0;
   // Moves the beginning of the range past what it read.
   virtual result_t RestoreBinary(IServiceLocator* locator, void* value,
-                                 range_t<const std::uint8_t*>* bytes) const = 0;
+                                 byte_range_t* bytes) const = 0;
 
  protected:
   ~IExtendedFieldCodec() = default;

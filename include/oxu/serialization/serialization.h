@@ -33,8 +33,6 @@ inline constexpr FactoryClass CLSID_BinarySerializerFactory{0xA5FD79B7};
 inline constexpr FactoryClass CLSID_BinarySerializerFactory2{0x4F75655B};
 inline constexpr FactoryClass CLSID_TypeProgramSerializerFactory{0x387255CD};
 
-using byte_range_t = range_t<const std::uint8_t*>;
-
 // The caller's way to encrypt fields of specific data, such as credentials, in what is stored.
 // sOk: `out` takes the place of the bytes. sFalse: the bytes stay as they are.
 struct ISpecificDataTransformator : Interface<IObject::Id> {

@@ -93,10 +93,8 @@ std::uint8_t* Write(T value, std::uint8_t* place) {
   return place;
 }
 
-using Bytes = range_t<const std::uint8_t*>;
-
 template <class T>
-result_t Read(Bytes& bytes, T& out) {
+result_t Read(byte_range_t& bytes, T& out) {
   T value;
   const bool complete = WithNumbers(value, [&](auto&... numbers) {
     if (bytes.size() < (sizeof(numbers) + ...)) return false;
@@ -117,7 +115,7 @@ concept OfEitherFamily = requires(const T& value) {
 };
 
 template <class Form, class T>
-result_t ReadForm(Bytes& bytes, T& out) {
+result_t ReadForm(byte_range_t& bytes, T& out) {
   std::remove_cvref_t<Form> form;
   const result_t result = Read(bytes, form);
   if (result == sOk) out = form;
@@ -125,7 +123,7 @@ result_t ReadForm(Bytes& bytes, T& out) {
 }
 
 template <OfEitherFamily T>
-result_t Read(Bytes& bytes, T& out) {
+result_t Read(byte_range_t& bytes, T& out) {
   if (bytes.empty()) return eInvalidSize;
   const auto family = static_cast<IpFamily>(bytes[0]);
   bytes.remove_prefix(1);
@@ -154,7 +152,7 @@ class ValueCodec final : public IExtendedFieldCodec {
   }
   result_t RestoreBinary(void* value, const std::uint8_t* bytes,
                          std::uint32_t size) const override {
-    range_t<const std::uint8_t*> range(bytes, bytes + size);
+    byte_range_t range(bytes, bytes + size);
     return RestoreBinary(nullptr, value, &range);
   }
   result_t RestoreValue(void* value, IStorage* node) const override {
@@ -217,8 +215,7 @@ class ValueCodec final : public IExtendedFieldCodec {
     return parsed;
   }
 
-  result_t RestoreBinary(IServiceLocator*, void* value,
-                         range_t<const std::uint8_t*>* bytes) const override {
+  result_t RestoreBinary(IServiceLocator*, void* value, byte_range_t* bytes) const override {
     return value_codec::Read(*bytes, *static_cast<T*>(value));
   }
 };

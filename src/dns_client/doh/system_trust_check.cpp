@@ -21,7 +21,7 @@ constexpr char kTrustTag[] = "doh\t";
 constexpr std::uint64_t kRevocationWait = 1000;
 constexpr std::uint64_t kRevocationLimit = 20'000;
 
-bool IsMustStaple(TracerRef tracer, revocation::Der certificate) {
+bool IsMustStaple(TracerRef tracer, byte_range_t certificate) {
   return network_services::IsMustStapleCertificate(
       tracer, network_services::ParseDerCertificate(tracer, certificate).get());
 }
@@ -41,13 +41,13 @@ ObjectPtr<revocation::AsyncCertRevokeFacade> DohRevocationSource::GetChecker() {
 }
 
 Task<CertificateStatus> SystemTrustCheck::CheckCertificatesRevocation(
-    string_view_t, revocation::DerChain chain, revocation::Der stapled, revocation::CheckPolicy,
+    string_view_t, revocation::DerChain chain, byte_range_t stapled, revocation::CheckPolicy,
     datetime_t time, const optional_t<network_services::ProxySettings>&,
     const CancellationToken& caller, ITracer*) {
   const ObjectPtr<SystemTrustCheck> self(this);
   const CancellationToken stop = caller;
   Evidence evidence{{}, bytes_t(stapled.begin(), stapled.end()), time};
-  for (const revocation::Der der : chain) {
+  for (const byte_range_t der : chain) {
     evidence.sent.emplace(evidence.sent.begin(), der.begin(), der.end());
   }
   // The arguments are not used beyond this line.
@@ -60,7 +60,7 @@ Step<bool> SystemTrustCheck::IsCertificateTrustedByWindowsStorage(const Evidence
   ChainStatus status = co_await CheckChain(evidence.sent);
   if (stop.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
   if (status.trusted() && checker_) {
-    const std::vector<revocation::Der> chain(status.chain.begin(), status.chain.end());
+    const std::vector<byte_range_t> chain(status.chain.begin(), status.chain.end());
     if (!evidence.stapled.empty()) status.error = co_await CheckStaple(chain, evidence);
     if (status.trusted()) status.error = co_await CheckOnline(chain, evidence.time, stop);
     if (status.error == network_services::kRevocationOffline) {

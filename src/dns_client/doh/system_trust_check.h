@@ -43,7 +43,7 @@ class SystemTrustCheck : public oxu::Implements<revocation::IAsyncCertificatesRe
 
   // On the I/O thread. kGood for a trusted server alone.
   oxu::Task<revocation::CertificateStatus> CheckCertificatesRevocation(
-      oxu::string_view_t host, revocation::DerChain chain, revocation::Der stapled,
+      oxu::string_view_t host, revocation::DerChain chain, oxu::byte_range_t stapled,
       revocation::CheckPolicy policy, oxu::datetime_t time,
       const oxu::optional_t<network_services::ProxySettings>& proxy,
       const oxu::CancellationToken& stop, oxu::ITracer* tracer) override;

@@ -1,6 +1,7 @@
 #include "filesystem_services/packed_io/squeezed_file.h"
 
 #include <algorithm>
+#include <array>
 
 #include <oxu/runtime/value/byte_order.h>
 #include <oxu/runtime/value/crc32.h>
@@ -10,8 +11,6 @@
 namespace oxu {
 namespace {
 
-using Bytes = std::span<const std::uint8_t>;
-
 constexpr std::uint32_t kSignature = 0x455A5153;  // "SQZE"
 constexpr std::uint32_t kRecordTag = 0x454C4946;  // "FILE"
 constexpr std::size_t kHeaderSize = 24;
@@ -19,13 +18,13 @@ constexpr std::size_t kRecordHeaderSize = 12;
 constexpr std::uint64_t kBestCompression = 86;
 
 // Wide enough for sums and products of them.
-std::uint64_t NumberAt(Bytes bytes, std::size_t offset) {
+std::uint64_t NumberAt(byte_range_t bytes, std::size_t offset) {
   return LittleEndianAt<std::uint32_t>(bytes, offset);
 }
 
 // Both answer what is wrong, or null.
 
-const char* Decompress(Bytes file, vector_t<std::uint8_t>& record) {
+const char* Decompress(byte_range_t file, vector_t<std::uint8_t>& record) {
   if (file.size() < kHeaderSize) return "Size of a file is less than required";
   if (!HasSqueezeSignature(file)) return "Squeezed file's signature is wrong";
   if (NumberAt(file, 4) != 1) return "File has been squeezed by not supported version of squeeze";
@@ -38,7 +37,9 @@ const char* Decompress(Bytes file, vector_t<std::uint8_t>& record) {
     return "Squeeze maximum compression is 1:86, impossible dwCompressedSize & dwOriginalSize "
            "combination";
   }
-  const Bytes stream = file.subspan(kHeaderSize, compressed_size);
+  byte_range_t stream = file;
+  stream.remove_prefix(kHeaderSize);
+  stream = stream.first(compressed_size);
   if (~Crc32Update(0xFFFFFFFF, stream.data(), stream.data() + stream.size()) !=
       NumberAt(file, 20)) {
     return "CRC check failed";
@@ -58,8 +59,8 @@ const char* LeavePayload(vector_t<std::uint8_t>& record) {
   const std::uint8_t key = record[0] ^ 'F';
   const auto unscramble = [key](std::uint8_t byte) -> std::uint8_t { return byte ^ key; };
 
-  std::uint8_t header[kRecordHeaderSize];
-  std::transform(record.begin(), record.begin() + kRecordHeaderSize, header, unscramble);
+  std::array<std::uint8_t, kRecordHeaderSize> header;
+  std::transform(record.begin(), record.begin() + kRecordHeaderSize, header.begin(), unscramble);
   if (NumberAt(header, 0) != kRecordTag) return "File is broken: signature is wrong";
   const std::uint64_t payload_size = NumberAt(header, 4);
   if (kRecordHeaderSize + NumberAt(header, 8) + payload_size != record.size()) {
@@ -72,9 +73,11 @@ const char* LeavePayload(vector_t<std::uint8_t>& record) {
 
 }  // namespace
 
-bool HasSqueezeSignature(Bytes file) { return file.size() >= 4 && NumberAt(file, 0) == kSignature; }
+bool HasSqueezeSignature(byte_range_t file) {
+  return file.size() >= 4 && NumberAt(file, 0) == kSignature;
+}
 
-bool UnpackSqueezedFile(TracerRef tracer, Bytes file, vector_t<std::uint8_t>& payload) {
+bool UnpackSqueezedFile(TracerRef tracer, byte_range_t file, vector_t<std::uint8_t>& payload) {
   const char* fault = Decompress(file, payload);
   if (!fault) fault = LeavePayload(payload);
   if (fault) Trace(tracer, kTraceError) << kPackedIoTag << fault;

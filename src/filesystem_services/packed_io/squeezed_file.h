@@ -8,8 +8,8 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
+#include <oxu/runtime/value/range.h>
 #include <oxu/runtime/value/vector.h>
 
 #include "oxu/runtime/trace/trace_stream.h"
@@ -18,10 +18,9 @@ namespace oxu {
 
 inline constexpr char kPackedIoTag[] = "pkdio\t";
 
-bool HasSqueezeSignature(std::span<const std::uint8_t> file);
+bool HasSqueezeSignature(byte_range_t file);
 
 // False, and a line that says why, for anything but a sound file.
-bool UnpackSqueezedFile(TracerRef tracer, std::span<const std::uint8_t> file,
-                        vector_t<std::uint8_t>& payload);
+bool UnpackSqueezedFile(TracerRef tracer, byte_range_t file, vector_t<std::uint8_t>& payload);
 
 }  // namespace oxu

@@ -1,7 +1,7 @@
 #include "filesystem_services/shared_file/lock_file.h"
 
 #include "filesystem_services/shared_file/shared_file_trace.h"
-#include "oxu/runtime/io/shared_file.h"
+#include "oxu/runtime/io/open_without_links.h"
 #include "platform/files/access_rights.h"
 
 namespace oxu {

@@ -3,7 +3,7 @@
 #include "filesystem_services/shared_file/shared_file_path.h"
 #include "filesystem_services/shared_file/shared_file_trace.h"
 #include "oxu/runtime/file/attributes.h"
-#include "oxu/runtime/io/shared_file.h"
+#include "oxu/runtime/io/open_without_links.h"
 #include "oxu/runtime/sync/guards.h"
 #include "platform/errors/write_signals.h"
 #include "platform/files/access_rights.h"
@@ -99,8 +99,7 @@ result_t SharedFileAccessor::Read(vector_t<std::uint8_t>* payload, std::uint32_t
   });
 }
 
-result_t SharedFileAccessor::Write(range_t<const std::uint8_t*> payload,
-                                   std::uint32_t expected_version) {
+result_t SharedFileAccessor::Write(byte_range_t payload, std::uint32_t expected_version) {
   return Guarded(tracer(), kSharedFileTag, [&] {
     if (payload.size() > VersionedContents::kLargestSize - VersionedContents::kHeaderSize) {
       ThrowCheckResultFailedWithMessage(eInvalidSize, "Couldn't add header to file");

@@ -23,7 +23,7 @@ class SharedFileAccessor : public ObjectBase, public Implements<ISharedFileAcces
 
   result_t GetPath(wstring_t* path) override;
   result_t Read(vector_t<std::uint8_t>* payload, std::uint32_t* version) override;
-  result_t Write(range_t<const std::uint8_t*> payload, std::uint32_t expected_version) override;
+  result_t Write(byte_range_t payload, std::uint32_t expected_version) override;
   result_t Subscribe(ISharedFileSubscriber* subscriber) override;
   result_t Unsubscribe(ISharedFileSubscriber* subscriber) override;
 

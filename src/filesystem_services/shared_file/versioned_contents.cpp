@@ -12,7 +12,7 @@ constexpr std::array<std::uint8_t, 4> kMarkerAndSize{0x01, 0x00, 0, VersionedCon
 
 }  // namespace
 
-VersionedContents::VersionedContents(std::uint32_t version, range_t<const std::uint8_t*> payload) {
+VersionedContents::VersionedContents(std::uint32_t version, byte_range_t payload) {
   bytes_.reserve(kHeaderSize + payload.size());
   bytes_.append(kMarkerAndSize.begin(), kMarkerAndSize.end());
   for (int shift : {24, 16, 8, 0}) bytes_.push_back(static_cast<std::uint8_t>(version >> shift));

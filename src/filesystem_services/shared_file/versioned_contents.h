@@ -17,19 +17,17 @@ class VersionedContents {
   static constexpr std::uint64_t kLargestSize = 0xFFFFFFFF;
 
   // The payload must leave room for the header.
-  VersionedContents(std::uint32_t version, range_t<const std::uint8_t*> payload);
+  VersionedContents(std::uint32_t version, byte_range_t payload);
 
   // All of a file, whatever is in it. Raises when it can't be read or is too large.
   explicit VersionedContents(const filesystem::File& file);
 
   bool IsValid() const;
-  range_t<const std::uint8_t*> bytes() const { return bytes_; }
+  byte_range_t bytes() const { return bytes_; }
 
   // Of valid contents.
   std::uint32_t version() const;
-  range_t<const std::uint8_t*> payload() const {
-    return {bytes_.begin() + kHeaderSize, bytes_.end()};
-  }
+  byte_range_t payload() const { return {bytes_.begin() + kHeaderSize, bytes_.end()}; }
 
  private:
   vector_t<std::uint8_t> bytes_;

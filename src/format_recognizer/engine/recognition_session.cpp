@@ -24,8 +24,7 @@ RecognitionSession::RecognitionSession(IServiceLocator* locator, ObjectPtr<Forma
   std::ranges::stable_sort(queue_, {}, &ProgramEntry::minDataSize);
 }
 
-result_t RecognitionSession::ProcessPortion(const range_t<const std::uint8_t*>* portion,
-                                            RecognitionInfo* info) {
+result_t RecognitionSession::ProcessPortion(const byte_range_t* portion, RecognitionInfo* info) {
   if (!portion || !info) return eInvalidArgument;
   try {
     return Process({portion->data(), portion->size()}, *info);

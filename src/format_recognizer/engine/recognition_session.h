@@ -17,8 +17,7 @@ class RecognitionSession : public oxu::ObjectBase,
                      Program program, bool exact, const RecognitionHints& hints,
                      std::uint64_t data_size);
 
-  oxu::result_t ProcessPortion(const oxu::range_t<const std::uint8_t*>* portion,
-                               RecognitionInfo* info) override;
+  oxu::result_t ProcessPortion(const oxu::byte_range_t* portion, RecognitionInfo* info) override;
   oxu::result_t GetResults(IRecognitionResult** results) override;
 
  private:

@@ -38,13 +38,14 @@ Selector SelectResolver(ITracer* tracer, std::uint32_t usage, std::uint8_t of_fa
 
 // None, one source, or all of them.
 std::uint32_t ConvertRevocationPolicy(std::uint32_t policy) {
-  constexpr std::uint32_t kAll = 7;
-  return policy == 0 || policy == 1 || policy == 2 || policy == 4 ? policy : kAll;
+  const bool is_one =
+      policy == kRevocationOcsp || policy == kRevocationOcspStapling || policy == kRevocationCrl;
+  return is_one || policy == kRevocationNone ? policy : kRevocationFull;
 }
 
 }  // namespace
 
-void CaCertificateList::Add(BytesRange data, std::uint32_t type) {
+void CaCertificateList::Add(byte_range_t data, std::uint32_t type) {
   entries_.push_back({bytes_t(data.begin(), data.end()),
                       type == kCertificatePem ? kCertificatePem : kCertificateDer});
 }

@@ -11,7 +11,7 @@ namespace network_services::http_client {
 // CA certificates with bytes of their own.
 class CaCertificateList {
  public:
-  void Add(BytesRange data, std::uint32_t type);
+  void Add(oxu::byte_range_t data, std::uint32_t type);
 
   // Adds those of the host's ITestRootCertificateProvider, if it has one.
   void AddTestRoots(oxu::IServiceLocator* locator, oxu::ITracer* tracer);

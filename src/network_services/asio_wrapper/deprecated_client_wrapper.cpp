@@ -4,12 +4,12 @@
 #include <mutex>
 
 #include "network_services/asio_client/client/http_client.h"
+#include "network_services/asio_wrapper/async_http_request_controller_deprecated.h"
 #include "network_services/asio_wrapper/client_settings.h"
-#include "network_services/asio_wrapper/deprecated_request_controller.h"
-#include "network_services/asio_wrapper/request_settings.h"
+#include "network_services/asio_wrapper/request_arguments.h"
+#include "network_services/http/argument_conversions.h"
 #include "network_services/http/certificate_handlers.h"
 #include "network_services/http/headers.h"
-#include "network_services/http/request_arguments.h"
 #include "network_services/http/request_trace.h"
 #include "network_services/tls/settings/policy_digest.h"
 #include "network_services/url/request_target.h"
@@ -122,11 +122,11 @@ class HttpClientWrapperPplOldDeprecated
     Trace(tracer_, kTraceInfo) << kTag << "-> SetRedirectProtocols " << protocols;
     return Change([&] { options_.base.settings.supportedRedirectProtocols = protocols; });
   }
-  result_t SetCaCertificateInfo(range_t<const BytesRange*> certificates) override {
+  result_t SetCaCertificateInfo(range_t<const byte_range_t*> certificates) override {
     Trace(tracer_, kTraceInfo) << kTag << "-> SetCaCertificateInfo " << certificates.size();
     return Change([&] {
       CaCertificateList list;
-      for (const BytesRange& certificate : certificates) list.Add(certificate, kCertificateDer);
+      for (const byte_range_t& certificate : certificates) list.Add(certificate, kCertificateDer);
       options_.derStore = std::move(list);
     });
   }

@@ -1,6 +1,6 @@
 #include "network_services/curl_client/http_client_impl.h"
 
-#include "network_services/curl_client/request_controller.h"
+#include "network_services/curl_client/http_async_operation_controller.h"
 #include "network_services/http/configuration.h"
 #include "network_services/http/printers.h"
 #include "network_services/revocation/status/status_requests.h"
@@ -175,7 +175,7 @@ result_t HttpClientImpl::SetSupportedServerCertificateMinimumPublicKeySize(std::
   });
 }
 
-result_t HttpClientImpl::SetOidForLeafCertificate(BytesRange oid) {
+result_t HttpClientImpl::SetOidForLeafCertificate(oxu::byte_range_t oid) {
   Trace(tracer(), kTraceDebug) << kTag << "-> SetOidForLeafCertificate " << oid.size();
   return UpdateTls([&](TlsOptions& options, ClientSettings&) { options.purpose_oid = oid; });
 }
@@ -199,10 +199,10 @@ result_t HttpClientImpl::SetCertificateHandler(IHttpCertificateHandler* handler)
   });
 }
 
-result_t HttpClientImpl::SetCaCertificateInfo(range_t<const BytesRange*> der_certificates) {
+result_t HttpClientImpl::SetCaCertificateInfo(range_t<const oxu::byte_range_t*> der_certificates) {
   return Guarded(tracer(), kTag, [&] {
     std::vector<CertificateBlob> blobs;
-    for (const BytesRange der : der_certificates) blobs.push_back({der, kCertificateDer});
+    for (const oxu::byte_range_t der : der_certificates) blobs.push_back({der, kCertificateDer});
     return SetCaCertificateInfo(range_t<const CertificateBlob*>(blobs));
   });
 }
@@ -490,7 +490,7 @@ result_t HttpClientImpl::TryToRequestCertStatusUsingCrlAsync(
 }
 
 result_t HttpClientImpl::CheckOcspStapplingStatus(
-    revocation::ICertRevokeCache* cache, BytesRange stapled, const std::vector<X509*>& chain,
+    revocation::ICertRevokeCache* cache, oxu::byte_range_t stapled, const std::vector<X509*>& chain,
     oxu::datetime_t time, X509_STORE* store, revocation::IRevocationRequestCallback* callback) {
   return revocation::CheckOcspStapplingStatus(GetServiceLocator(), cache, stapled, chain, time,
                                               store, callback);

@@ -47,11 +47,11 @@ class HttpClientImpl
       oxu::range_t<const CertificateSignatureAlgorithm*> algorithms) override;
   result_t SetSupportedServerCertificateMinimumPublicKeySize(std::uint8_t key_type,
                                                              std::uint32_t bytes) override;
-  result_t SetOidForLeafCertificate(BytesRange oid) override;
+  result_t SetOidForLeafCertificate(oxu::byte_range_t oid) override;
   void DisableCertificateSubjectCheck() override;
   void SetCertificateRevocationPolicy(std::uint32_t policy) override;
   result_t SetCertificateHandler(IHttpCertificateHandler* handler) override;
-  result_t SetCaCertificateInfo(oxu::range_t<const BytesRange*> der_certificates) override;
+  result_t SetCaCertificateInfo(oxu::range_t<const oxu::byte_range_t*> der_certificates) override;
   result_t SetCaCertificateInfo(oxu::range_t<const CertificateBlob*> certificates) override;
   void SetClientAuth(const ClientCertificateAuth& certificate) override;
   result_t SetAcceptEncoding(const oxu::string_t& encodings) override;
@@ -113,7 +113,7 @@ class HttpClientImpl
       certificate_revocation_checker::IRevocationRequestCallback* callback,
       oxu::ITaskHandle** request) override;
   result_t CheckOcspStapplingStatus(
-      certificate_revocation_checker::ICertRevokeCache* cache, BytesRange stapled,
+      certificate_revocation_checker::ICertRevokeCache* cache, oxu::byte_range_t stapled,
       const std::vector<X509*>& chain, oxu::datetime_t time, X509_STORE* store,
       certificate_revocation_checker::IRevocationRequestCallback* callback) override;
 

@@ -68,7 +68,7 @@ ShortTlsConfig QvInfrastructureTlsConfig() {
   return config;
 }
 
-void CheckCertificateOidFormat(ITracer* tracer, BytesRange oid) {
+void CheckCertificateOidFormat(ITracer* tracer, byte_range_t oid) {
   if (oid.empty()) return;
   const CryptoSslModuleRef module;
   const std::uint8_t* at = oid.data();

@@ -24,7 +24,7 @@ HttpClientConfig FromShortTlsConfig(const ShortTlsConfig& config);
 ShortTlsConfig QvInfrastructureTlsConfig();
 
 // Raises eInvalidArgument unless the bytes are none, or an object identifier in DER.
-void CheckCertificateOidFormat(oxu::ITracer* tracer, BytesRange oid);
+void CheckCertificateOidFormat(oxu::ITracer* tracer, oxu::byte_range_t oid);
 
 // The DER certificates of the host's ITestRootCertificateProvider, if it has one and that has some.
 oxu::vector_t<oxu::vector_t<std::uint8_t>> GetTestRootCertificates(oxu::IServiceLocator* locator,

@@ -22,7 +22,7 @@ namespace revocation = certificate_revocation_checker;
 
 constexpr oxu::ClassEntry kClasses[] = {
     {CLSID_HttpClientFactoryImpl, kComponentFactory<HttpClientFactoryImpl>},
-    {CLSID_AdvancedHttpClientFactoryOld, oxu::kSerializerFactory<AdvancedHttpClientFactoryImpl>},
+    {CLSID_AdvancedHttpClientFactoryOld, oxu::kProcessHeapFactory<AdvancedHttpClientFactoryImpl>},
     {CLSID_AdvancedHttpClientFactoryForUpdaterOld,
      kComponentFactory<AdvancedHttpClientFactoryForUpdaterImpl>},
     {CLSID_HttpClientFactoryPplImpl, kComponentFactory<HttpClientFactoryPplImpl>},

@@ -18,15 +18,16 @@ class CertRevokeFacadeSelector
                                             IAsyncRequest** request) override {
     return checker_->CheckCertificatesRevocation(chain, callback, request);
   }
-  oxu::result_t CheckCertificatesRevocation(DerChain chain, Der stapled, CheckPolicy policy,
-                                            oxu::datetime_t time,
+  oxu::result_t CheckCertificatesRevocation(DerChain chain, oxu::byte_range_t stapled,
+                                            CheckPolicy policy, oxu::datetime_t time,
                                             IRevocationCheckCallback* callback,
                                             IAsyncRequest** request) override {
     return checker_->CheckCertificatesRevocation(chain, stapled, policy, time, callback, request);
   }
   oxu::result_t CheckCertificatesRevocation(const RevocationRequestSettings* settings,
-                                            oxu::string_view_t url, DerChain chain, Der stapled,
-                                            CheckPolicy policy, oxu::datetime_t time,
+                                            oxu::string_view_t url, DerChain chain,
+                                            oxu::byte_range_t stapled, CheckPolicy policy,
+                                            oxu::datetime_t time,
                                             IRevocationCheckCallback* callback,
                                             IAsyncRequest** request) override {
     return checker2_->CheckCertificatesRevocation(settings, url, chain, stapled, policy, time,

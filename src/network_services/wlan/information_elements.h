@@ -6,14 +6,13 @@
 #include <algorithm>
 #include <cstdint>
 #include <optional>
-#include <span>
+
+#include <oxu/runtime/value/range.h>
 
 namespace network_services {
 
 class InformationElements {
  public:
-  using Bytes = std::span<const std::uint8_t>;
-
   enum Id : std::uint8_t {
     kSsid = 0,
     kSupportedRates = 1,
@@ -32,7 +31,7 @@ class InformationElements {
   struct Element {
     bool found = false;
     bool whole = false;
-    Bytes body = {};  // as much of it as can be read
+    oxu::byte_range_t body = {};  // as much of it as can be read
 
     std::optional<std::uint8_t> Byte(std::size_t index) const {
       return index < body.size() ? std::optional(body[index]) : std::nullopt;
@@ -40,28 +39,32 @@ class InformationElements {
     // False when that byte isn't there.
     bool Has(std::size_t index, std::uint8_t bit) const { return Byte(index).value_or(0) & bit; }
     // All of them or none.
-    Bytes Range(std::size_t index, std::size_t count) const {
-      return index + count <= body.size() ? body.subspan(index, count) : Bytes();
+    oxu::byte_range_t Range(std::size_t index, std::size_t count) const {
+      return index + count <= body.size()
+                 ? oxu::byte_range_t(body.begin() + index, body.begin() + index + count)
+                 : oxu::byte_range_t();
     }
   };
 
   // `input` isn't empty.
-  explicit InformationElements(Bytes input) : bytes_(input.first(input.size() - 1)) {}
+  explicit InformationElements(oxu::byte_range_t input) : bytes_(input.first(input.size() - 1)) {}
 
   // The first of its kind.
   Element Find(Id id, std::optional<std::uint8_t> extension = std::nullopt) const {
-    for (Bytes rest = bytes_; !rest.empty();) {
+    for (oxu::byte_range_t rest = bytes_; !rest.empty();) {
       if (rest.size() == 1) return {.found = rest[0] == id && !extension};
-      const Bytes body = rest.subspan(2, std::min<std::size_t>(rest[1], rest.size() - 2));
+      oxu::byte_range_t body = rest;
+      body.remove_prefix(2);
+      body = body.first(std::min<std::size_t>(rest[1], body.size()));
       const Element element{true, body.size() == rest[1], body};
       if (rest[0] == id && (!extension || element.Byte(0) == extension)) return element;
-      rest = rest.subspan(2 + body.size());
+      rest.remove_prefix(2 + body.size());
     }
     return {};
   }
 
  private:
-  const Bytes bytes_;
+  const oxu::byte_range_t bytes_;
 };
 
 }  // namespace network_services

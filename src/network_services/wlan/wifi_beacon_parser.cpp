@@ -11,7 +11,6 @@ using namespace oxu;
 
 namespace {
 
-using Bytes = InformationElements::Bytes;
 using Element = InformationElements::Element;
 using enum InformationElements::Id;
 
@@ -31,7 +30,7 @@ constexpr std::uint8_t kLegacyRates[] = {2,  3,  4,  5,  6,  9,  11, 12, 18, 22,
                                          24, 27, 36, 44, 48, 54, 66, 72, 96, 108};
 
 // How many streams of a VHT or HE map, of two bits for each, go up to the highest MCS.
-int CountFullStreams(Bytes map) {
+int CountFullStreams(byte_range_t map) {
   int streams = 0;
   for (const std::uint8_t byte : map) {
     for (int shift = 0; shift < 8; shift += 2) streams += (byte >> shift & 3) == 2;
@@ -39,7 +38,7 @@ int CountFullStreams(Bytes map) {
   return streams;
 }
 
-result_t SkipFrameHeader(TracerRef tracer, Bytes& frame) {
+result_t SkipFrameHeader(TracerRef tracer, byte_range_t& frame) {
   if (const unsigned version = frame[0] & 3; version != 0) {
     Trace(tracer, kTraceError)
         << "WiFiBeaconParser::InitBeaconFrameInternal\tNot supported beaconFrame.protocolVersion: "
@@ -51,13 +50,13 @@ result_t SkipFrameHeader(TracerRef tracer, Bytes& frame) {
   const bool has_ht_control = frame[0] != kControlFrameExtension && (frame[1] & 0x80);
   const std::size_t start = (has_ht_control ? 28 : 24) + kFixedFields;
   if (start >= frame.size()) return eInvalidArgument;
-  frame = frame.subspan(start);
+  frame.remove_prefix(start);
   return sOk;
 }
 
 class BeaconReader {
  public:
-  BeaconReader(TracerRef tracer, Bytes elements, WlanAccessPoint& out)
+  BeaconReader(TracerRef tracer, byte_range_t elements, WlanAccessPoint& out)
       : tracer_(tracer), elements_(elements), ht_(elements_.Find(kHtCapabilities)), out_(out) {}
 
   result_t Read() {
@@ -71,7 +70,7 @@ class BeaconReader {
     out_.currentChannel = ChannelOf(elements_.Find(kDsParameterSet));
     out_.primaryChannel = ChannelOf(ht_operation);
     out_.spatialStreams.reset();
-    if (const Bytes masks = HtStreamMasks(); !masks.empty()) {
+    if (const byte_range_t masks = HtStreamMasks(); !masks.empty()) {
       out_.spatialStreams = static_cast<std::uint8_t>(masks.size());
     }
     FillBandwidthAndMaxRate();
@@ -91,9 +90,9 @@ class BeaconReader {
   }
 
   // For each stream that can be received, a bit for each MCS.
-  Bytes HtStreamMasks() const {
-    Bytes masks = ht_.Range(3, 4);
-    while (!masks.empty() && masks.back() == 0) masks = masks.first(masks.size() - 1);
+  byte_range_t HtStreamMasks() const {
+    byte_range_t masks = ht_.Range(3, 4);
+    while (!masks.empty() && masks[masks.size() - 1] == 0) masks = masks.first(masks.size() - 1);
     return masks;
   }
 
@@ -107,9 +106,9 @@ class BeaconReader {
     } else if (FillRateVht(short_guard)) {
       return;
     }
-    if (const Bytes masks = HtStreamMasks(); !masks.empty()) {
+    if (const byte_range_t masks = HtStreamMasks(); !masks.empty()) {
       // The highest MCS of a run of them from 0 on.
-      const int mcs = std::bit_width(masks.back() + 1u) - 2;
+      const int mcs = std::bit_width(masks[masks.size() - 1] + 1u) - 2;
       out_.linkMaxSpeed = kHtRates[mcs][ht40 * 2 + short_guard] * masks.size();
       return;
     }
@@ -193,11 +192,10 @@ class WiFiBeaconParser : public Implements<IWiFiBeaconParser> {
  public:
   explicit WiFiBeaconParser(const ConstructionContext& context) : tracer_(GetTracer(context)) {}
 
-  result_t ParseBeaconFrame(range_t<const std::uint8_t*> input, bool is_full_frame,
+  result_t ParseBeaconFrame(byte_range_t input, bool is_full_frame,
                             WlanAccessPoint* access_point) override {
     return Guarded(tracer_, nullptr, [&] {
-      return network_services::ParseBeaconFrame(tracer_, {input.data(), input.size()},
-                                                is_full_frame, *access_point);
+      return network_services::ParseBeaconFrame(tracer_, input, is_full_frame, *access_point);
     });
   }
 
@@ -207,7 +205,7 @@ class WiFiBeaconParser : public Implements<IWiFiBeaconParser> {
 
 }  // namespace
 
-result_t ParseBeaconFrame(TracerRef tracer, Bytes input, bool is_full_frame,
+result_t ParseBeaconFrame(TracerRef tracer, byte_range_t input, bool is_full_frame,
                           WlanAccessPoint& access_point) {
   if (input.size() < 2) return eInvalidArgument;
   if (is_full_frame) {

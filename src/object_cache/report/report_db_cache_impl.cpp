@@ -56,7 +56,7 @@ result_t ReportDbCacheImpl::Set(const vector_t<CacheEntry>& entries) {
   return sOk;
 }
 
-result_t ReportDbCacheImpl::Set(Bytes key, Bytes value, std::uint64_t time_to_live) {
+result_t ReportDbCacheImpl::Set(byte_range_t key, byte_range_t value, std::uint64_t time_to_live) {
   if (value.size() > UINT32_MAX) return eInvalidSize;
   return Guarded(tracer_, nullptr, [&] {
     tObjectId object = 0;
@@ -72,7 +72,7 @@ result_t ReportDbCacheImpl::Set(Bytes key, Bytes value, std::uint64_t time_to_li
   });
 }
 
-result_t ReportDbCacheImpl::Get(Bytes key, Buffer* value, std::uint64_t* time_left) {
+result_t ReportDbCacheImpl::Get(byte_range_t key, Buffer* value, std::uint64_t* time_left) {
   return Guarded(tracer_, nullptr, [&] {
     tObjectId object = 0;
     result_t result = FindObject(key, false, &object);
@@ -98,7 +98,7 @@ result_t ReportDbCacheImpl::Get(Bytes key, Buffer* value, std::uint64_t* time_le
   });
 }
 
-result_t ReportDbCacheImpl::Delete(Bytes key) {
+result_t ReportDbCacheImpl::Delete(byte_range_t key) {
   return Guarded(tracer_, nullptr, [&] {
     tObjectId object = 0;
     CacheInfo info;
@@ -118,7 +118,7 @@ result_t ReportDbCacheImpl::GetCount(std::uint64_t* count) {
   return result;
 }
 
-result_t ReportDbCacheImpl::FindObject(Bytes key, bool create, tObjectId* object) {
+result_t ReportDbCacheImpl::FindObject(byte_range_t key, bool create, tObjectId* object) {
   if (key.size() > UINT32_MAX) return eInvalidSize;
   return VarnelErrorToOxuResult(report_->FindObject(name_, 0, key.empty() ? nullptr : key.data(),
                                                     static_cast<std::uint32_t>(key.size()), create,

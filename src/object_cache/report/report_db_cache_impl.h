@@ -18,16 +18,16 @@ class ReportDbCacheImpl : public Implements<IObjectsCache> {
 
   // The entries before one that fails stay stored.
   result_t Set(const vector_t<CacheEntry>& entries) override;
-  result_t Set(Bytes key, Bytes value, std::uint64_t time_to_live) override;
-  result_t Get(Bytes key, Buffer* value, std::uint64_t* time_left) override;
-  result_t Delete(Bytes key) override;
+  result_t Set(byte_range_t key, byte_range_t value, std::uint64_t time_to_live) override;
+  result_t Get(byte_range_t key, Buffer* value, std::uint64_t* time_left) override;
+  result_t Delete(byte_range_t key) override;
   result_t GetCount(std::uint64_t* count) override;
 
  private:
   struct CacheInfo;
 
   result_t InitDB(const ObjectsCacheSettings& settings);
-  result_t FindObject(Bytes key, bool create, varnel::tObjectId* object);
+  result_t FindObject(byte_range_t key, bool create, varnel::tObjectId* object);
   result_t GetCacheInfo(varnel::tObjectId object, CacheInfo* info);
   result_t SetCacheInfo(varnel::tObjectId object, const CacheInfo& info);
   result_t GetCacheValue(varnel::tObjectId object, Buffer* value);

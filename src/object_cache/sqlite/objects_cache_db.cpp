@@ -46,12 +46,12 @@ result_t ObjectsCacheDb::Insert(std::span<const CacheEntry> entries) {
   return Run(work, {.reschedule = true});
 }
 
-result_t ObjectsCacheDb::Find(Bytes key, Buffer* value, std::uint64_t* expiry) {
+result_t ObjectsCacheDb::Find(byte_range_t key, Buffer* value, std::uint64_t* expiry) {
   const auto work = [&](SqliteDb& db) {
     Statement select =
         db.Prepare(table_.Select({kValue, kExpirationTime, kInsertionTime}, {{kKey}}), key);
     if (!db.Step(select)) return eNotFound;
-    const Bytes bytes = select.ColumnBlob(0);
+    const byte_range_t bytes = select.ColumnBlob(0);
     *expiry = static_cast<std::uint64_t>(std::max<std::int64_t>(select.ColumnInt64(1), 0));
     db.Check(select.ColumnsResult());
     value->clear();
@@ -61,7 +61,7 @@ result_t ObjectsCacheDb::Find(Bytes key, Buffer* value, std::uint64_t* expiry) {
   return Run(work, {.transaction = false});
 }
 
-result_t ObjectsCacheDb::Delete(Bytes key) {
+result_t ObjectsCacheDb::Delete(byte_range_t key) {
   const auto work = [&](SqliteDb& db) {
     Statement remove = db.Prepare(table_.Delete({{kKey}}), key);
     db.Step(remove);

@@ -15,8 +15,8 @@ class ObjectsCacheDb final : public SqliteDataDb {
 
   // All entries or none.
   result_t Insert(std::span<const CacheEntry> entries);
-  result_t Find(Bytes key, Buffer* value, std::uint64_t* expiry);
-  result_t Delete(Bytes key);
+  result_t Find(byte_range_t key, Buffer* value, std::uint64_t* expiry);
+  result_t Delete(byte_range_t key);
 
  private:
   void CreateTables(SqliteDb& db) override;

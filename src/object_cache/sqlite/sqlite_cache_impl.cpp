@@ -27,7 +27,7 @@ result_t SqliteCacheImpl::Set(const vector_t<CacheEntry>& entries) {
   return Insert({entries.data(), entries.size()});
 }
 
-result_t SqliteCacheImpl::Set(Bytes key, Bytes value, std::uint64_t time_to_live) {
+result_t SqliteCacheImpl::Set(byte_range_t key, byte_range_t value, std::uint64_t time_to_live) {
   const CacheEntry entry{key, value, time_to_live};
   return Insert({&entry, 1});
 }
@@ -37,7 +37,7 @@ result_t SqliteCacheImpl::Insert(std::span<const CacheEntry> entries) {
                  [&] { return Failed(db_->Insert(entries)) ? eUnspecified : sOk; });
 }
 
-result_t SqliteCacheImpl::Get(Bytes key, Buffer* value, std::uint64_t* time_left) {
+result_t SqliteCacheImpl::Get(byte_range_t key, Buffer* value, std::uint64_t* time_left) {
   return Guarded(tracer_, "Failed to Get records", [&] {
     std::uint64_t expiry = 0;
     if (Failed(db_->Find(key, value, &expiry))) {
@@ -51,7 +51,7 @@ result_t SqliteCacheImpl::Get(Bytes key, Buffer* value, std::uint64_t* time_left
   });
 }
 
-result_t SqliteCacheImpl::Delete(Bytes key) {
+result_t SqliteCacheImpl::Delete(byte_range_t key) {
   return Guarded(tracer_, "Failed to delete records",
                  [&] { return Failed(db_->Delete(key)) ? eNotFound : sOk; });
 }

@@ -19,9 +19,9 @@ class SqliteCacheImpl : public Implements<IObjectsCache> {
   SqliteCacheImpl(IServiceLocator* locator, const ObjectsCacheSettings& settings);
 
   result_t Set(const vector_t<CacheEntry>& entries) override;
-  result_t Set(Bytes key, Bytes value, std::uint64_t time_to_live) override;
-  result_t Get(Bytes key, Buffer* value, std::uint64_t* time_left) override;
-  result_t Delete(Bytes key) override;
+  result_t Set(byte_range_t key, byte_range_t value, std::uint64_t time_to_live) override;
+  result_t Get(byte_range_t key, Buffer* value, std::uint64_t* time_left) override;
+  result_t Delete(byte_range_t key) override;
   result_t GetCount(std::uint64_t* count) override;
 
  protected:

@@ -114,7 +114,7 @@ class EngineTest : public testing::Test {
 
   result_t Feed(std::size_t size) {
     const std::vector<std::uint8_t> data(size, 0xAB);
-    const range_t<const std::uint8_t*> portion = data;
+    const byte_range_t portion = data;
     return session_->ProcessPortion(&portion, &info_);
   }
 

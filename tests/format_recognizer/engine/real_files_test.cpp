@@ -33,7 +33,7 @@ std::string RecognizeInPortions(IIORecognizer& recognizer, const std::string& da
       ->CreateSession({{HintDataSize, std::uint64_t{data.size()}}}, session.Ref());
   RecognitionInfo info;
   for (Bytes rest(data); !rest.empty(); rest = rest.From(512)) {
-    const range_t<const std::uint8_t*> portion(rest.begin(), rest.First(512).end());
+    const byte_range_t portion(rest.begin(), rest.First(512).end());
     const result_t result = session->ProcessPortion(&portion, &info);
     if (result == sOk || result == sFalse) return NameOf(info);
   }

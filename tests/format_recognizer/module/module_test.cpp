@@ -16,7 +16,7 @@ TEST(FormatRecognizerModule, RecognizesWithTheServicesOfTheKit) {
   ASSERT_EQ(recognizer->CreateSession({}, session.Ref()), oxu::sOk);
 
   const std::uint8_t data[16] = "GIF89a";
-  const oxu::range_t<const std::uint8_t*> portion(std::begin(data), std::end(data));
+  const oxu::byte_range_t portion(std::begin(data), std::end(data));
   RecognitionInfo info;
   EXPECT_EQ(session->ProcessPortion(&portion, &info), oxu::sOk);
   EXPECT_EQ(info.id, ImageGif);

@@ -321,7 +321,7 @@ TEST_F(LegacyProxies, StreamKeepsThePropertiesThatItDoesNotForward) {
   EXPECT_EQ(Set(properties, kIoPropertyDeleteOnClose, 7), sOk);
   EXPECT_TRUE(Property<bool>(properties, kIoPropertyDeleteOnClose));
   vector_t<std::uint8_t> bytes{1, 2};
-  EXPECT_EQ(Set(properties, 5, range_t<const std::uint8_t*>(bytes)), sOk);
+  EXPECT_EQ(Set(properties, 5, byte_range_t(bytes)), sOk);
   bytes[0] = 9;
   EXPECT_EQ(Property<vector_t<std::uint8_t>>(properties, 5)[0], 1);
 

@@ -157,7 +157,7 @@ TEST_F(Wrapper, ConvertsTheConfiguration) {
   }
 
   config_.flags = 0;
-  config_.certificateRevocationCheckPolicy = 3u;
+  config_.certificateRevocationCheckPolicy = kRevocationOcsp | kRevocationOcspStapling;
   config_.tlsConfig.certificateRsaPublicKeySize = 256;
   EXPECT_EQ(Convert().certificateRevocationCheckPolicy, 7u);
   EXPECT_EQ(Convert().proxyAuthorizationFlags, 0xFu);
@@ -337,7 +337,7 @@ TEST_F(Wrapper, ADeprecatedClientTrustsWhatEachRequestIsGiven) {
   EXPECT_EQ(Get(client, plain.Url(), wrong), eInvalidPeerCertificate);
   EXPECT_EQ(Get(client, server.Url(), with_file(folder.path() / "missing")), eFileNotFound);
 
-  const BytesRange der = der_;
+  const byte_range_t der = der_;
   const auto certificates = QueryInterfaceOrThrow<IHttpClientCaCertificates>(client.get());
   certificates->SetCaCertificateInfo({&der, &der + 1});
   EXPECT_EQ(Get(client, server.Url(), wrong), sOk);

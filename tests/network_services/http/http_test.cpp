@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "network_services/http/argument_conversions.h"
 #include "network_services/http/configuration.h"
 #include "network_services/http/error_statistics.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
-#include "network_services/http/request_arguments.h"
 #include "network_services/http/request_callback.h"
 #include "network_services/http/result_codes.h"
 #include "support/collecting_tracer.h"

@@ -64,8 +64,8 @@ struct Checker : Implements<ICertificatesRevocationChecker2> {
   };
 
   result_t CheckCertificatesRevocation(const RevocationRequestSettings*, string_view_t,
-                                       DerChain chain, Der stapled, CheckPolicy, datetime_t,
-                                       IRevocationCheckCallback* callback,
+                                       DerChain chain, byte_range_t stapled, CheckPolicy,
+                                       datetime_t, IRevocationCheckCallback* callback,
                                        IAsyncRequest** request) override {
     const auto operation = MakeObject<Operation>();
     *request = ObjectPtr(operation).relinquish();
@@ -841,7 +841,7 @@ TEST_F(Libcurl, MakesAClientForTheInfrastructuresServers) {
   ASSERT_EQ(host_->Make<IDeprecatedTlsHttpClientFactory>(stack_.deprecated_factory)
                 ->CreateQvInfrastructureCompatibleHttpClient(client.Ref()),
             sOk);
-  const BytesRange own_root = root_der_;
+  const oxu::byte_range_t own_root = root_der_;
   ASSERT_EQ(QueryInterfaceOrThrow<IHttpClientCaCertificates>(client.get())
                 ->SetCaCertificateInfo({&own_root, &own_root + 1}),
             sOk);

@@ -185,7 +185,7 @@ TEST_P(EitherStack, ReportsFailuresAsStatistics) {
   EXPECT_EQ(info.overallErrorCode, 0u);
   EXPECT_EQ(info.resultHttpStatusCode, 404);
   EXPECT_EQ(info.requestInfoFlags, kRequestOverPlainHttp);
-  EXPECT_EQ(info.httpClientFeaturesFlags, OnLibcurl() ? 1 : 2);
+  EXPECT_EQ(info.httpClientFeaturesFlags, OnLibcurl() ? kHttpStackLibcurl : kHttpStackOwn);
   EXPECT_TRUE(info.httpRequestDuration);
 }
 

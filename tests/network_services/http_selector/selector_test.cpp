@@ -58,13 +58,13 @@ class Fake : public Implements<IHttpClientFactory, IHttpClientFactory2, IHttpCli
                                        IAsyncRequest**) override {
     return kWho;
   }
-  result_t CheckCertificatesRevocation(DerChain, Der, CheckPolicy, datetime_t,
+  result_t CheckCertificatesRevocation(DerChain, byte_range_t, CheckPolicy, datetime_t,
                                        IRevocationCheckCallback*, IAsyncRequest**) override {
     return kWho;
   }
   result_t CheckCertificatesRevocation(const RevocationRequestSettings*, string_view_t, DerChain,
-                                       Der, CheckPolicy, datetime_t, IRevocationCheckCallback*,
-                                       IAsyncRequest**) override {
+                                       byte_range_t, CheckPolicy, datetime_t,
+                                       IRevocationCheckCallback*, IAsyncRequest**) override {
     return kWho;
   }
 };

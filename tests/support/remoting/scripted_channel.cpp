@@ -77,7 +77,7 @@ ObjectPtr<IStub> ScriptedChannel::MakeStub(iid_t id, IObject* target) {
   return stub;
 }
 
-result_t ScriptedChannel::Invoke(IStub& stub, std::uint32_t method, Bytes request,
+result_t ScriptedChannel::Invoke(IStub& stub, std::uint32_t method, byte_range_t request,
                                  Message* answer) {
   return stub.Invoke(method, request.data(), static_cast<std::uint32_t>(request.size()), answer,
                      static_cast<ICallContext*>(this));

@@ -31,7 +31,7 @@ class ScriptedChannel : public Implements<IChannel, IFileChannel, IObjectMarshal
   ObjectPtr<I> MakeProxy() {
     return ObjectPtr(static_cast<I*>(MakeProxy(I::Id).get()));
   }
-  result_t Invoke(IStub& stub, std::uint32_t method, Bytes request, Message* answer);
+  result_t Invoke(IStub& stub, std::uint32_t method, byte_range_t request, Message* answer);
 
   result_t SendReceive(std::uint64_t handle, std::uint32_t method, std::uint32_t size,
                        const void* request, Message* answer) override;

@@ -37,7 +37,7 @@ struct CrlOptions {
 
 std::string MakeCrl(const TestCertificate& issuer, const CrlOptions& options = {});
 
-inline range_t<const std::uint8_t*> BytesOf(std::string_view text) {
+inline byte_range_t BytesOf(std::string_view text) {
   const auto* const first = reinterpret_cast<const std::uint8_t*>(text.data());
   return {first, first + text.size()};
 }
@@ -48,11 +48,11 @@ class TestChain {
   explicit TestChain(const TestCertificate& last);
   TestChain(const TestChain&) = delete;
 
-  range_t<const range_t<const std::uint8_t*>*> der() const { return ranges_; }
+  range_t<const byte_range_t*> der() const { return ranges_; }
 
  private:
   std::vector<std::vector<std::uint8_t>> certificates_;
-  std::vector<range_t<const std::uint8_t*>> ranges_;
+  std::vector<byte_range_t> ranges_;
 };
 
 }  // namespace oxu

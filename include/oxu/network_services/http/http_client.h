@@ -19,6 +19,7 @@
 #include <oxu/network_services/http/http_errors.h>
 #include <oxu/network_services/http/http_request.h>
 #include <oxu/network_services/proxy/proxy_settings.h>
+#include <oxu/network_services/tls/https_errors.h>
 #include <oxu/network_services/tls/tls_config.h>
 #include <oxu/runtime/io.h>
 
@@ -56,9 +57,8 @@ struct CertificateRequestView {
 };
 
 struct CertificateView {
-  BytesRange der;
-  // 1 other error, 2 validity period, 4 signature, 8 not trusted, 16 host name; 0: nothing is wrong
-  std::uint32_t status = 0;
+  oxu::byte_range_t der;
+  std::uint32_t status = 0;  // CertificateErrorFlags
   std::uint32_t reserved = 0;
 };
 
@@ -69,7 +69,7 @@ struct ICertificateHandler : oxu::Interface<0x539741C8> {
                                                  oxu::range_t<const CertificateView*> chain) = 0;
 };
 
-// The bits of CertificateView::status, by their positions.
+// The same faults as CertificateErrorFlags, numbered by the positions of their bits, from 1.
 enum class ChainEntryStatus : std::uint8_t {
   kOtherError = 1,
   kOutsideValidityPeriod = 2,
@@ -177,9 +177,10 @@ struct HttpClientConfig {
   // IHttpClientFactory reads nothing from here on, IHttpClientFactory2 only two of the flags.
   std::uint64_t flags = kNeedToUseTrustedTimeProvider;
   std::uint32_t dnsUsage = kDnsDefault;
-  BytesRange certOid;  // in DER: an extended key usage that the server's certificate must have
-  oxu::optional_t<ProxySettings> proxySettings;  // in place of the provider's
-  oxu::optional_t<std::uint32_t> certificateRevocationCheckPolicy;
+  // In DER: an extended key usage that the server's certificate must have.
+  oxu::byte_range_t certOid;
+  oxu::optional_t<ProxySettings> proxySettings;                     // in place of the provider's
+  oxu::optional_t<std::uint32_t> certificateRevocationCheckPolicy;  // RevocationPolicy
   oxu::optional_t<ClientCertificateAuth> clientCertificateAuth;
   void* reserved = nullptr;
 };
@@ -273,9 +274,9 @@ struct IHttpClientCertificateRequirements : oxu::Interface<0xAA9A1AA4> {
       oxu::range_t<const CertificateSignatureAlgorithm*> algorithms) = 0;
   virtual oxu::result_t SetSupportedServerCertificateMinimumPublicKeySize(std::uint8_t key_type,
                                                                           std::uint32_t bytes) = 0;
-  virtual oxu::result_t SetOidForLeafCertificate(BytesRange oid) = 0;
+  virtual oxu::result_t SetOidForLeafCertificate(oxu::byte_range_t oid) = 0;
   virtual void DisableCertificateSubjectCheck() = 0;
-  virtual void SetCertificateRevocationPolicy(std::uint32_t policy) = 0;
+  virtual void SetCertificateRevocationPolicy(std::uint32_t policy) = 0;  // RevocationPolicy
 };
 
 struct IHttpClientCertificateHandler : oxu::Interface<0x96242397> {
@@ -283,7 +284,8 @@ struct IHttpClientCertificateHandler : oxu::Interface<0x96242397> {
 };
 
 struct IHttpClientCaCertificates : oxu::Interface<0xECAE8144> {
-  virtual oxu::result_t SetCaCertificateInfo(oxu::range_t<const BytesRange*> der_certificates) = 0;
+  virtual oxu::result_t SetCaCertificateInfo(
+      oxu::range_t<const oxu::byte_range_t*> der_certificates) = 0;
 };
 
 struct IHttpClientCaCertificates2 : oxu::Interface<0x3F21B4AF> {

@@ -18,7 +18,6 @@
 namespace network_services::http_client {
 
 using TextRange = oxu::range_t<const char*>;
-using BytesRange = oxu::range_t<const std::uint8_t*>;
 
 enum class RequestType : std::uint32_t { kGet = 0, kPost = 1, kPut = 2, kDelete = 3, kHead = 4 };
 

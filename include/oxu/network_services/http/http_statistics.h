@@ -31,10 +31,22 @@ enum RequestInfoFlags : std::uint32_t {
   kRequestChecksRevocation = 0x10,
 };
 
+enum HttpStack : std::uint16_t {
+  kHttpStackLibcurl = 1,
+  kHttpStackOwn = 2,
+};
+
+// Whose numbering an error code belongs to.
+enum UnderlyingLibrary : std::uint32_t {
+  kLibraryLibcurl = 1,
+  kLibraryNghttp2 = 2,
+  kLibrarySocket = 3,
+};
+
 // Durations are milliseconds; that of a phase is absent when the request did not go through it.
 struct HttpErrorInfo {
   RequestInfo requestInfo;
-  std::uint16_t httpClientFeaturesFlags = 0;  // 1 libcurl, 2 the module's own stack
+  std::uint16_t httpClientFeaturesFlags = 0;  // HttpStack
   std::uint64_t versionId = 0;                // four numbers of 16 bits, the first one highest
   std::uint32_t overallErrorCode = static_cast<std::uint32_t>(oxu::eNotInitialized);
   std::uint16_t resultHttpStatusCode = 0;
@@ -42,7 +54,7 @@ struct HttpErrorInfo {
   std::uint64_t requestDurationMs = 0;
   std::uint32_t requestInfoFlags = 0;
   std::uint64_t underlyingLibraryErrorCode = 0;
-  std::uint32_t underlyingLibraryErrorType = 0;  // 1 libcurl, 2 nghttp2, 3 socket
+  std::uint32_t underlyingLibraryErrorType = 0;  // UnderlyingLibrary
   std::uint32_t sslErrorCode = 0;
   oxu::optional_t<std::uint32_t> dnsResolveDuration;
   oxu::optional_t<std::uint32_t> proxyConnectDuration;

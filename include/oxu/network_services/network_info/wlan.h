@@ -195,8 +195,8 @@ struct IWiFiBeaconParser : oxu::Interface<0x71845EBF> {
   //
   // eInvalidArgument for too short an input, eNotSupported for another protocol version; eNotFound
   // or eNumericOverflow when the SSID is needed and is missing or cut off.
-  virtual oxu::result_t ParseBeaconFrame(oxu::range_t<const std::uint8_t*> input,
-                                         bool is_full_frame, WlanAccessPoint* access_point) = 0;
+  virtual oxu::result_t ParseBeaconFrame(oxu::byte_range_t input, bool is_full_frame,
+                                         WlanAccessPoint* access_point) = 0;
 };
 
 }  // namespace network_services

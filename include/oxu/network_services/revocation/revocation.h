@@ -28,8 +28,7 @@ inline constexpr oxu::FactoryClass CLSID_AsyncCertRevokeFacade{0x75E7EF2F};
 // Either of them, as suits the IHttpClientFactory of the locator, which it needs.
 inline constexpr oxu::FactoryClass CLSID_CertRevokeFacadeSelector{0x9B0A591C};
 
-using Der = oxu::range_t<const std::uint8_t*>;
-using DerChain = oxu::range_t<const Der*>;
+using DerChain = oxu::range_t<const oxu::byte_range_t*>;
 
 enum class CertificateStatus : std::uint32_t { kGood = 0, kRevoked = 1, kUnknown = 2 };
 
@@ -63,8 +62,8 @@ struct ICertificatesRevocationChecker : oxu::Interface<0xFB248FA5> {
   virtual oxu::result_t CheckCertificatesRevocation(DerChain chain,
                                                     IRevocationCheckCallback* callback,
                                                     IAsyncRequest** request) = 0;
-  virtual oxu::result_t CheckCertificatesRevocation(DerChain chain, Der stapled, CheckPolicy policy,
-                                                    oxu::datetime_t time,
+  virtual oxu::result_t CheckCertificatesRevocation(DerChain chain, oxu::byte_range_t stapled,
+                                                    CheckPolicy policy, oxu::datetime_t time,
                                                     IRevocationCheckCallback* callback,
                                                     IAsyncRequest** request) = 0;
 };
@@ -73,7 +72,7 @@ struct ICertificatesRevocationChecker2 : oxu::Interface<0x17D3BA4A> {
   // `settings` may be null. With a `url`, the host's IHttpsErrorSink hears what went wrong.
   virtual oxu::result_t CheckCertificatesRevocation(const RevocationRequestSettings* settings,
                                                     oxu::string_view_t url, DerChain chain,
-                                                    Der stapled, CheckPolicy policy,
+                                                    oxu::byte_range_t stapled, CheckPolicy policy,
                                                     oxu::datetime_t time,
                                                     IRevocationCheckCallback* callback,
                                                     IAsyncRequest** request) = 0;

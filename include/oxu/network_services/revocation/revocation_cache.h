@@ -38,17 +38,16 @@ struct ICrlFileCommitter : oxu::Interface<0xD188D8ED> {
 
 // The key of a certificate's status is its OCSP certificate id in DER, that of a CRL its URL.
 struct ICertRevokeCache : oxu::Interface<0xB7CF83D9> {
-  using Bytes = oxu::range_t<const std::uint8_t*>;
-
   // eNotFound when there is none. Expired answers are found too.
-  virtual oxu::result_t FindCertificateStatus(Bytes key, oxu::vector_t<std::uint8_t>* response,
+  virtual oxu::result_t FindCertificateStatus(oxu::byte_range_t key,
+                                              oxu::vector_t<std::uint8_t>* response,
                                               StatusInfo* info) = 0;
-  virtual oxu::result_t StoreCertificateStatus(Bytes key, Bytes response,
+  virtual oxu::result_t StoreCertificateStatus(oxu::byte_range_t key, oxu::byte_range_t response,
                                                oxu::datetime_t valid_till,
                                                oxu::datetime_t creation_time,
                                                oxu::string_view_t etag, std::uint32_t max_age) = 0;
   // Succeeds also when there is none.
-  virtual oxu::result_t DeleteCertificateStatus(Bytes key) = 0;
+  virtual oxu::result_t DeleteCertificateStatus(oxu::byte_range_t key) = 0;
 
   // eFileNotFound when there is no file, eNotFound when nothing is known of the file.
   virtual oxu::result_t FindCRLFile(oxu::string_view_t url, oxu::wstring_t* path,
@@ -67,9 +66,10 @@ struct ICertRevokeCache : oxu::Interface<0xB7CF83D9> {
   virtual oxu::result_t IsItPossibleToMakeCRLRequestTo(oxu::string_view_t url,
                                                        oxu::datetime_t time) = 0;
   virtual oxu::result_t UpdateCrlRequestInfo(oxu::string_view_t url, oxu::datetime_t time) = 0;
-  virtual oxu::result_t IsItPossibleToMakeOCSPRequestTo(oxu::string_view_t url, Bytes key,
+  virtual oxu::result_t IsItPossibleToMakeOCSPRequestTo(oxu::string_view_t url,
+                                                        oxu::byte_range_t key,
                                                         oxu::datetime_t time) = 0;
-  virtual oxu::result_t UpdateOcspRequestInfo(oxu::string_view_t url, Bytes key,
+  virtual oxu::result_t UpdateOcspRequestInfo(oxu::string_view_t url, oxu::byte_range_t key,
                                               oxu::datetime_t time) = 0;
 };
 

@@ -37,7 +37,7 @@ struct TcpClientInfo {
 
 // Several threads may drive one session, a reader and a writer for instance.
 struct ISecureSession : Interface<0x096A94D7> {
-  virtual result_t PutNetworkData(range_t<const std::uint8_t*> networkIn) = 0;
+  virtual result_t PutNetworkData(byte_range_t networkIn) = 0;
   // Fills the range with bytes to send and shrinks it to them; empty when there are none.
   virtual result_t GetNetworkData(range_t<>* networkOut) = 0;
   // sOk when the session is established. Data that came with the peer's last handshake message is

@@ -21,6 +21,15 @@ struct CertificateChainInfo {
   bool ocspStappling = false;
 };
 
+// What is wrong with one certificate of a chain: bits of CertificateView::status.
+enum CertificateErrorFlags : std::uint32_t {
+  kCertificateOtherError = 1,  // among them an issuer that is not known
+  kCertificateValidityError = 2,
+  kCertificateSignatureError = 4,
+  kCertificateTrustError = 8,
+  kCertificateHostNameMismatch = 16,
+};
+
 // A fault of a server's chain.
 struct CertificateErrorInfo {
   oxu::result_t code = oxu::sOk;  // one of <oxu/network_services/http/http_errors.h>

@@ -1,6 +1,7 @@
 // Memory that is held elsewhere, from its first element to the one past its last.
 //
 //   void Parse(range_t<const char*> text);  // takes C text, strings, views, vectors of characters
+//   void Write(byte_range_t data);          // bytes to read
 //   void Read(range_t<> buffer);            // bytes to write into
 //
 // A range owns nothing: whoever makes one keeps the memory alive.
@@ -72,5 +73,7 @@ class range_t {
   Pointer begin_ = nullptr;
   Pointer end_ = nullptr;
 };
+
+using byte_range_t = range_t<const std::uint8_t*>;
 
 }  // namespace oxu

@@ -84,7 +84,7 @@ enum NodeFlags : std::uint8_t {
 // A program with the size of its values.
 class MetaTypeNode {
  public:
-  using Program = range_t<const std::uint8_t*>;
+  using Program = byte_range_t;
 
   // The node of nothing, which an empty any_t has.
   constexpr MetaTypeNode() : MetaTypeNode(PrimitiveCode::kNothing, 0, 0x1F) {}

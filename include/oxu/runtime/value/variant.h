@@ -71,7 +71,7 @@ using VariantTypes = CodedTypes<
     CodedType<kVariantInterface, ObjectPtr<IObject>>,
     CodedType<kVariantString, string_t>,
     CodedType<kVariantWideString, wstring_t>,
-    CodedType<kVariantByteRange, range_t<const std::uint8_t*>>,
+    CodedType<kVariantByteRange, byte_range_t>,
     CodedType<kVariantRecord, anyptr_t>,
     CodedType<kVariantByteVector, vector_t<std::uint8_t>>>;
 // clang-format on

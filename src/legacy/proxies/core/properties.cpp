@@ -191,7 +191,7 @@ result_t WriteProperty(cObject& object, tPROPID id, const variant_t& value) {
           object, id, IsSpecialTime(ticks) ? ticks : (ticks + kTicksBefore1601) * kUnitsPerTick);
     }
     case ValueKind::kBytes: {
-      using Range = range_t<const std::uint8_t*>;
+      using Range = byte_range_t;
       const auto* const vector = value.get_if<vector_t<std::uint8_t>>();
       const Range bytes = vector ? Range(*vector) : Expect<Range>(value);
       return WriteBytes(object, id, bytes.data(), bytes.size());

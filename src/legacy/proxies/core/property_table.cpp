@@ -53,7 +53,7 @@ result_t PropertyTable::Get(std::uint32_t id, variant_t* value) const {
 
 void PropertyTable::Set(std::uint32_t id, const variant_t& value) {
   variant_t copy;
-  if (const auto* bytes = value.get_if<range_t<const std::uint8_t*>>()) {
+  if (const auto* bytes = value.get_if<byte_range_t>()) {
     copy = vector_t<std::uint8_t>(bytes->begin(), bytes->end());
   } else {
     copy.AssignTyped(value.data(), value.value_tag());

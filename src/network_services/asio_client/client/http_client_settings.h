@@ -57,7 +57,7 @@ struct HttpClientSettings {
   ConnectionPoolSettings connectionPoolSettings;
   std::uint64_t flags = http::kNeedToUseTrustedTimeProvider;  // HttpClientFlags
   DnsResolverSelector dnsResolverSelector = DnsResolverSelector::kDefault;
-  http::BytesRange certificatePurposeOid;  // in DER
+  oxu::byte_range_t certificatePurposeOid;  // in DER
   // Bytes that are read from a body, and from a connection, at a time. 0 is the default too.
   std::optional<std::uint32_t> internalSendBufferSize;
   std::optional<std::uint32_t> internalReceiveBufferSize;

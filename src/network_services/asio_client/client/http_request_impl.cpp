@@ -47,18 +47,17 @@ void CheckTarget(const RequestTarget& target) {
 }
 
 void FillLibraryError(http::HttpErrorInfo& info, std::exception_ptr failure) {
-  constexpr std::uint32_t kHttp2Library = 2, kSocketLibrary = 3;
   try {
     if (failure) std::rethrow_exception(failure);
   } catch (const NgHttpErrorCodeException& error) {
     info.underlyingLibraryErrorCode = static_cast<std::uint32_t>(error.error_code());
-    info.underlyingLibraryErrorType = kHttp2Library;
+    info.underlyingLibraryErrorType = http::kLibraryNghttp2;
   } catch (const BoostErrorCodeException& error) {
     if (IsSslCategoryError(error)) {
       info.sslErrorCode = static_cast<std::uint32_t>(error.error_code().value());
     } else {
       info.underlyingLibraryErrorCode = SocketErrorNumber(error.error_code());
-      info.underlyingLibraryErrorType = kSocketLibrary;
+      info.underlyingLibraryErrorType = http::kLibrarySocket;
     }
   } catch (...) {
     // Of no library: the result code says all.
@@ -240,7 +239,6 @@ result_t HttpRequestImpl::ToResult(std::exception_ptr failure) const {
 
 http::HttpErrorInfo HttpRequestImpl::MakeErrorInfo(result_t result,
                                                    std::exception_ptr failure) const {
-  constexpr std::uint16_t kOwnStack = 2;
   ip_endpoint_t server;
   if (proxies_.empty() && connection_) {
     server = connection_->GetRemoteEndpoint();
@@ -251,7 +249,7 @@ http::HttpErrorInfo HttpRequestImpl::MakeErrorInfo(result_t result,
 
   http::HttpErrorInfo info;
   info.requestInfo = http::MakeRequestInfo(request_.method, server, target_.url());
-  info.httpClientFeaturesFlags = kOwnStack;
+  info.httpClientFeaturesFlags = http::kHttpStackOwn;
   info.versionId = http::PackVersion(http::GetModuleVersionString());
   info.overallErrorCode = static_cast<std::uint32_t>(result);
   info.resultHttpStatusCode = transport_ ? transport_->GetStatusCode() : 0;

@@ -71,7 +71,7 @@ Step<> RequestUpload::Write(IHttpTransport& transport, ProgressReporter& progres
 
     m_userInputBytesSent += count;
     const bool is_last = m_userInputBytesSent == length_;
-    const std::span<const std::uint8_t> piece(buffer.get(), count);
+    const byte_range_t piece(buffer.get(), buffer.get() + count);
     const bool wants_more = co_await transport.WriteHttpRequestBody(piece, is_last);
     Trace(tracer_, kTraceInfo) << "Writed " << count << " bytes from user stream";
     Trace(tracer_, kTraceInfo) << "IsEof " << source_.is_eof() << " " << is_last;

@@ -9,7 +9,6 @@ namespace network_casablanca {
 
 using namespace oxu;
 using namespace network_services;
-using certificate_revocation_checker::Der;
 
 TlsConnectionState::TlsConnectionState(const ClientServices& client, ITracer* tracer,
                                        const RequestSettings& request,
@@ -75,7 +74,7 @@ Step<> TlsConnectionState::CheckRevocation(const CancellationToken& stop) {
   try {
     const std::optional<RevocationCheckInput> input = context_->BeginRevocationCheck();
     if (!input) co_return;
-    const std::vector<Der> chain(input->chain.begin(), input->chain.end());
+    const std::vector<byte_range_t> chain(input->chain.begin(), input->chain.end());
     optional_t<ProxySettings> proxy;
     if (request_.customProxySettings) proxy = *request_.customProxySettings;
 

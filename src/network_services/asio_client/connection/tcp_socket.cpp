@@ -185,8 +185,7 @@ std::string_view TcpSocket::GetSelectedProtocol() const {
   return {reinterpret_cast<const char*>(name), length};
 }
 
-Step<std::size_t> TcpSocket::AsyncWrite(std::span<const std::uint8_t> bytes,
-                                        const CancellationToken& token) {
+Step<std::size_t> TcpSocket::AsyncWrite(byte_range_t bytes, const CancellationToken& token) {
   const auto self = shared_from_this();
   State& state = *state_;
   Trace(state.tracer, kTraceDebug) << "AsyncWrite " << bytes.size();

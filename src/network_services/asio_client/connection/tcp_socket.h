@@ -14,6 +14,7 @@
 #include <string_view>
 
 #include <oxu/runtime/value/ip_address.h>
+#include <oxu/runtime/value/range.h>
 
 #include "network_services/asio_client/connection/connection_key.h"
 #include "oxu/runtime/sync/cancellation.h"
@@ -46,8 +47,7 @@ class TcpSocket : public std::enable_shared_from_this<TcpSocket> {
   std::string_view GetSelectedProtocol() const;
 
   // Writes all of it. eUnexpectedNetworkError.
-  oxu::Step<std::size_t> AsyncWrite(std::span<const std::uint8_t> bytes,
-                                    const oxu::CancellationToken& token);
+  oxu::Step<std::size_t> AsyncWrite(oxu::byte_range_t bytes, const oxu::CancellationToken& token);
   // Reads until `minimum` bytes have come or the buffer is full. eUnexpectedNetworkError, also at
   // the end of the stream, where the exception's error code is asio's `eof`.
   oxu::Step<std::size_t> AsyncRead(std::span<std::uint8_t> buffer, std::size_t minimum,

@@ -73,8 +73,8 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   Step<> WriteRequestHttpHeaders() override {
     Trace(tracer_, kTraceInfo) << "WriteRequestHttpHeaders ";
     Trace(tracer_, kTraceInfo) << "> '" << MaskedHeaders{head_.text} << "'";
-    const Bytes bytes(reinterpret_cast<const std::uint8_t*>(head_.text.data()), head_.text.size());
-    co_await connection_->AsyncWrite(bytes, token_);
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(head_.text.data());
+    co_await connection_->AsyncWrite({bytes, bytes + head_.text.size()}, token_);
     Trace(tracer_, kTraceInfo) << "write is done 1";
   }
 
@@ -91,7 +91,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     co_return parser_->status() == kStatusContinue;
   }
 
-  Step<bool> WriteHttpRequestBody(Bytes piece, bool) override {
+  Step<bool> WriteHttpRequestBody(byte_range_t piece, bool) override {
     const std::size_t written = co_await connection_->AsyncWrite(piece, token_);
     sent_ += written;
     co_return true;
@@ -163,7 +163,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     const std::size_t kept = unread_.size();
     if (unread_.data() != buffer_.data()) std::ranges::copy(unread_, buffer_.begin());
     if (buffer_.size() < kept + chunk_size_) buffer_.resize(kept + chunk_size_);
-    unread_ = Bytes(buffer_).first(kept);
+    unread_ = byte_range_t(buffer_).first(kept);
     return std::span(buffer_).subspan(kept, chunk_size_);
   }
 
@@ -179,7 +179,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     } else {
       count = co_await connection_->AsyncRead(room, 1, token);
     }
-    unread_ = Bytes(buffer_).first(unread_.size() + count);
+    unread_ = byte_range_t(buffer_).first(unread_.size() + count);
     response_begun_ = true;
     if (count == chunk_size_ && chunk_size_ < largest_read_) chunk_size_ *= 2;
   }
@@ -207,7 +207,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     const CancellationSource reads(token_);
     std::optional<Timeout> timeout;  // for each read; a body that is all there needs none
     for (;;) {
-      for (Bytes piece; !(piece = parser_->PutBody(unread_)).empty();) {
+      for (byte_range_t piece; !(piece = parser_->PutBody(unread_)).empty();) {
         if (body == Body::kIgnored) {
           Trace(tracer_, kTraceInfo) << "< ignore body " << piece.size();
           continue;
@@ -264,7 +264,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   std::optional<ResponseParser> parser_;
 
   Buffer buffer_;
-  Bytes unread_;  // in the buffer
+  byte_range_t unread_;  // in the buffer
   std::optional<Task<Buffer>> read_ahead_;
   std::uint64_t sent_ = 0;  // of the body
   int interim_answers_ = 0;

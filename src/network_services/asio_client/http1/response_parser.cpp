@@ -42,7 +42,8 @@ struct ResponseParser::Parser final : http::basic_parser<false> {
     headers.push_back({string_t(name.data(), name.size()), string_t(value.data(), value.size())});
   }
   std::size_t on_body_impl(Text body, error_code&) override {
-    piece = {reinterpret_cast<const std::uint8_t*>(body.data()), body.size()};
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(body.data());
+    piece = {bytes, bytes + body.size()};
     return body.size();
   }
   std::size_t on_chunk_body_impl(std::uint64_t, Text body, error_code& error) override {
@@ -58,7 +59,7 @@ struct ResponseParser::Parser final : http::basic_parser<false> {
   std::uint16_t status = 0;
   int version = 0;
   network_services::http_client::HttpHeaders headers;
-  Bytes piece;
+  byte_range_t piece;
 };
 
 ResponseParser::ResponseParser(TracerRef tracer, Request request)
@@ -70,7 +71,7 @@ ResponseParser::ResponseParser(TracerRef tracer, Request request)
 
 ResponseParser::~ResponseParser() = default;
 
-void ResponseParser::Put(Bytes& input, std::size_t limit) {
+void ResponseParser::Put(byte_range_t& input, std::size_t limit) {
   Trace(tracer_, kTraceDetail) << " put to parser " << input.size();
   error_code error;
   const std::size_t consumed =
@@ -81,11 +82,11 @@ void ResponseParser::Put(Bytes& input, std::size_t limit) {
   } else if (error) {
     Fail(tracer_, error);
   }
-  input = input.subspan(consumed);
+  input.remove_prefix(consumed);
   Trace(tracer_, kTraceDetail) << " consumed " << consumed << ", left " << input.size();
 }
 
-void ResponseParser::PutHeader(Bytes& input) {
+void ResponseParser::PutHeader(byte_range_t& input) {
   if (input.empty() || IsHeaderDone()) return;
   // Beast's own limit is on what it is given at once.
   const std::size_t before = input.size();
@@ -97,7 +98,7 @@ void ResponseParser::PutHeader(Bytes& input) {
   if (IsDone()) Trace(tracer_, kTraceInfo) << "all done. break";
 }
 
-ResponseParser::Bytes ResponseParser::PutBody(Bytes& input) {
+byte_range_t ResponseParser::PutBody(byte_range_t& input) {
   parser_->piece = {};
   while (!input.empty() && !IsDone() && parser_->piece.empty()) {
     // Beast asserts when a body without chunks arrives in two parts.

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 
 #include <oxu/network_services/http/http_request.h>
+#include <oxu/runtime/value/range.h>
 
 #include "oxu/runtime/trace/trace_stream.h"
 
@@ -15,8 +15,6 @@ namespace network_casablanca {
 
 class ResponseParser {
  public:
-  using Bytes = std::span<const std::uint8_t>;
-
   static constexpr std::size_t kHeaderLimit = 16536;
 
   // The request decides with the answer whether that has a body.
@@ -28,9 +26,9 @@ class ResponseParser {
 
   // Both take bytes off the front of `input`; those that they leave are to be offered again, with
   // more behind them. They raise eUnexpected for what isn't HTTP.
-  void PutHeader(Bytes& input);
+  void PutHeader(oxu::byte_range_t& input);
   // The next piece of the body, which lies in `input`. Empty when there is none yet, or no more.
-  Bytes PutBody(Bytes& input);
+  oxu::byte_range_t PutBody(oxu::byte_range_t& input);
 
   bool IsHeaderDone() const;
   bool IsDone() const;  // never, for a body that ends with the connection
@@ -49,7 +47,7 @@ class ResponseParser {
  private:
   struct Parser;
 
-  void Put(Bytes& input, std::size_t limit);
+  void Put(oxu::byte_range_t& input, std::size_t limit);
 
   const oxu::TracerRef tracer_;
   const Request request_;

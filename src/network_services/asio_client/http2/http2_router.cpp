@@ -170,7 +170,7 @@ std::shared_ptr<Http2Stream> Http2Router::NewStream(const Http2Headers& headers,
   return stream;
 }
 
-Step<> Http2Router::WriteHttpRequestBody(Http2Stream& stream, Bytes chunk, bool is_last) {
+Step<> Http2Router::WriteHttpRequestBody(Http2Stream& stream, byte_range_t chunk, bool is_last) {
   Trace(tracer_, kTraceInfo) << "WriteHttpRequestBody for stream [" << stream.id << "] of size "
                              << chunk.size() << " isLast " << is_last;
   if (!stream.closed && (is_last || !chunk.empty())) {
@@ -239,7 +239,7 @@ Http2Stream* Http2Router::FindStream(std::int32_t id) {
   return nullptr;
 }
 
-bool Http2Router::TakeDataChunk(Http2Stream& stream, Bytes chunk) {
+bool Http2Router::TakeDataChunk(Http2Stream& stream, byte_range_t chunk) {
   stream.last_read = Deadline::Clock::now();
   if (stream.failure || stream.data == Http2Stream::Data::kIgnored) return true;
   if (stream.data == Http2Stream::Data::kDelivered) {
@@ -255,7 +255,7 @@ bool Http2Router::TakeDataChunk(Http2Stream& stream, Bytes chunk) {
   return true;
 }
 
-Step<> Http2Router::Deliver(Http2Stream& stream, Bytes chunk) {
+Step<> Http2Router::Deliver(Http2Stream& stream, byte_range_t chunk) {
   stream.delivering = true;
   try {
     co_await stream.callbacks->OnDataChunkReceive(chunk);
@@ -362,7 +362,7 @@ Task<> Http2Router::ReadAllPendingData() {
     while (!stop.IsStopRequested() && session_->WantsToRead()) {
       Trace(tracer_, kTraceDebug) << "ReadAllPendingData iteration";
       const std::size_t count = co_await connection_->AsyncRead(buffer, 1, stop);
-      co_await ProcessReceivedData(Bytes(buffer).first(count));
+      co_await ProcessReceivedData(byte_range_t(buffer).first(count));
       if (session_->WantsToWrite()) StartWriteTask();
     }
     Trace(tracer_, kTraceDebug) << "ReadAllPendingData: want read: false";
@@ -373,7 +373,7 @@ Task<> Http2Router::ReadAllPendingData() {
   }
 }
 
-Step<> Http2Router::ProcessReceivedData(Bytes received) {
+Step<> Http2Router::ProcessReceivedData(byte_range_t received) {
   // The parser takes all there is unless it pauses on a chunk, and must then be called again even
   // without bytes, to finish the frame.
   while (!stop_.IsStopRequested()) {

@@ -9,10 +9,11 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include <oxu/runtime/value/range.h>
 
 #include "network_services/asio_client/connection/tcp_socket.h"
 #include "network_services/asio_client/http2/http2_stream.h"
@@ -26,8 +27,6 @@ using Http2Headers = std::vector<std::pair<oxu::string_t, oxu::string_t>>;
 
 class Http2Router : public std::enable_shared_from_this<Http2Router> {
  public:
-  using Bytes = std::span<const std::uint8_t>;
-
   // A read chunk size of 0 stands for the default.
   Http2Router(oxu::TracerRef tracer, std::shared_ptr<oxu::IIoContextProvider> io,
               oxu::string_view_t host, std::uint16_t port, std::uint32_t read_chunk_size);
@@ -65,7 +64,7 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   // One at a time for each stream. They raise the stream's failure.
 
   // Ends when the chunk is taken, or the server has answered and wants no more.
-  oxu::Step<> WriteHttpRequestBody(Http2Stream& stream, Bytes chunk, bool is_last);
+  oxu::Step<> WriteHttpRequestBody(Http2Stream& stream, oxu::byte_range_t chunk, bool is_last);
   oxu::Step<> ReadReaponseHttpHeaders(Http2Stream& stream);
   // A stream that gets nothing for longer than the timeout is cancelled, within twice that time.
   oxu::Step<> ReadResponseHttpBody(Http2Stream& stream, std::optional<std::uint64_t> timeout);
@@ -80,7 +79,7 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   Http2Stream* FindStream(std::int32_t id);
   void OnGoAway(std::uint32_t error_code);
   // False when the chunk has to be delivered before anything else is parsed.
-  bool TakeDataChunk(Http2Stream& stream, Bytes chunk);
+  bool TakeDataChunk(Http2Stream& stream, oxu::byte_range_t chunk);
   void OnStreamClosed(Http2Stream& stream, std::uint32_t error_code);
   void FailSession(std::exception_ptr failure);
   void FailStream(Http2Stream& stream, std::exception_ptr failure);
@@ -91,12 +90,12 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   void ResetStream(Http2Stream& stream);
   void CancelStream(std::int32_t id);
   oxu::Step<> AwaitEnd(Http2Stream& stream);
-  oxu::Step<> Deliver(Http2Stream& stream, Bytes chunk);
+  oxu::Step<> Deliver(Http2Stream& stream, oxu::byte_range_t chunk);
 
   void StartWriteTask();
   oxu::Task<> WriteAllPendingData();
   oxu::Task<> ReadAllPendingData();
-  oxu::Step<> ProcessReceivedData(Bytes received);
+  oxu::Step<> ProcessReceivedData(oxu::byte_range_t received);
 
   void StartWatchdog(std::uint64_t period);
   void OnWatchDogFired();
@@ -119,7 +118,7 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
 
   struct PendingChunk {
     std::shared_ptr<Http2Stream> stream;
-    Bytes bytes;  // in the read loop's buffer
+    oxu::byte_range_t bytes;  // in the read loop's buffer
   };
   std::optional<PendingChunk> pending_chunk_;
 

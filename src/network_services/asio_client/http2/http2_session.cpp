@@ -71,7 +71,7 @@ Http2Session::Http2Session(TracerRef tracer, Http2Router& router)
   });
   nghttp2_session_callbacks_set_on_data_chunk_recv_callback(
       callbacks, [](auto*, auto flags, auto id, auto data, auto size, auto self) {
-        return Call<&Self::OnDataChunkReceive>(self, flags, id, Http2Router::Bytes(data, size));
+        return Call<&Self::OnDataChunkReceive>(self, flags, id, byte_range_t(data, data + size));
       });
   nghttp2_session_callbacks_set_on_frame_send_callback(callbacks, [](auto*, auto frame, auto self) {
     return Call<&Self::OnFrameSend>(self, frame);
@@ -171,13 +171,13 @@ void Http2Session::Send(std::vector<std::uint8_t>& buffer) {
   if (buffer.empty()) Trace(tracer_, kTraceInfo) << "WriteData: no data to send";
 }
 
-void Http2Session::Receive(std::span<const std::uint8_t>& bytes) {
+void Http2Session::Receive(byte_range_t& bytes) {
   Trace(tracer_, kTraceDebug) << " put to parser " << bytes.size();
   const ssize_t taken = nghttp2_session_mem_recv(session_.get(), bytes.data(), bytes.size());
   if (failure_) std::rethrow_exception(failure_);
   if (taken < 0) throw NgHttpErrorCodeException(eUnexpected, taken);
   Trace(tracer_, kTraceDebug) << " processed " << taken;
-  bytes = bytes.subspan(taken);
+  bytes.remove_prefix(taken);
 }
 
 int Http2Session::OnFrameReceived(const nghttp2_frame* frame) {
@@ -203,8 +203,7 @@ int Http2Session::OnFrameReceived(const nghttp2_frame* frame) {
   return 0;
 }
 
-int Http2Session::OnDataChunkReceive(std::uint8_t flags, std::int32_t id,
-                                     Http2Router::Bytes chunk) {
+int Http2Session::OnDataChunkReceive(std::uint8_t flags, std::int32_t id, byte_range_t chunk) {
   Trace(tracer_, kTraceDebug) << "<< OnDataChunkReceive " << chunk.size() << " for stream [" << id
                               << "] flags " << unsigned{flags};
   Http2Stream* const stream = router_.FindStream(id);
@@ -311,11 +310,11 @@ int Http2Session::OnDataSourceReadCallback(std::int32_t id, std::span<std::uint8
     return NGHTTP2_ERR_DEFERRED;
   }
 
-  Http2Router::Bytes& rest = *stream->outgoing;
+  byte_range_t& rest = *stream->outgoing;
   const std::size_t count = std::min(rest.size(), room.size());
   Trace(tracer_, kTraceInfo) << " transmit pending data " << count << " / " << rest.size();
   std::ranges::copy(rest.first(count), room.begin());
-  rest = rest.subspan(count);
+  rest.remove_prefix(count);
   if (rest.empty()) {
     if (stream->outgoing_is_last) {
       Trace(tracer_, kTraceInfo) << " last data will be transmitted ";

@@ -14,6 +14,8 @@
 #pragma push_macro("dllimport")
 #undef dllimport
 #include <nghttp2/nghttp2.h>
+
+#include <oxu/runtime/value/range.h>
 #pragma pop_macro("dllimport")
 
 #include "network_services/asio_client/http2/http2_router.h"
@@ -37,7 +39,7 @@ class Http2Session {
   // Replaces the buffer's content with all that can be sent now.
   void Send(std::vector<std::uint8_t>& buffer);
   // Takes all of the bytes, or those up to the end of a chunk that the router wants to deliver.
-  void Receive(std::span<const std::uint8_t>& bytes);
+  void Receive(oxu::byte_range_t& bytes);
 
   bool WantsToWrite() const { return nghttp2_session_want_write(session_.get()); }
   bool WantsToRead() const { return nghttp2_session_want_read(session_.get()); }
@@ -49,7 +51,7 @@ class Http2Session {
   static int Call(void* session, Arguments... arguments);
 
   int OnFrameReceived(const nghttp2_frame* frame);
-  int OnDataChunkReceive(std::uint8_t flags, std::int32_t id, Http2Router::Bytes chunk);
+  int OnDataChunkReceive(std::uint8_t flags, std::int32_t id, oxu::byte_range_t chunk);
   int OnFrameSend(const nghttp2_frame* frame);
   int OnFrameNotSend(const nghttp2_frame* frame, int error);
   int OnStreamClosed(std::int32_t id, std::uint32_t error_code);

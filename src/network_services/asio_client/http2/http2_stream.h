@@ -6,9 +6,10 @@
 #include <cstdint>
 #include <exception>
 #include <optional>
-#include <span>
 #include <string_view>
 #include <vector>
+
+#include <oxu/runtime/value/range.h>
 
 #include "oxu/runtime/sync/cancellation.h"
 #include "oxu/threading/io_context/step.h"
@@ -22,7 +23,7 @@ struct IHttp2StreamCallbacks {
   virtual void OnHeader(std::string_view name, std::string_view value) = 0;
   virtual void OnStreamClosed(std::uint32_t error_code) = 0;
   // Only during ReadResponseHttpBody. The bytes stay until the step has ended.
-  virtual oxu::Step<> OnDataChunkReceive(std::span<const std::uint8_t> chunk) = 0;
+  virtual oxu::Step<> OnDataChunkReceive(oxu::byte_range_t chunk) = 0;
 
  protected:
   ~IHttp2StreamCallbacks() = default;
@@ -47,7 +48,7 @@ struct Http2Stream {
   bool refused = false;
 
   // What nghttp2 has yet to take of the request's body.
-  std::optional<std::span<const std::uint8_t>> outgoing;
+  std::optional<oxu::byte_range_t> outgoing;
   bool outgoing_is_last = false;
 
   bool response_begun = false;

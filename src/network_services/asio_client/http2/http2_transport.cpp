@@ -63,12 +63,12 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
     Trace(tracer_, kTraceInfo) << "WriteRequestHttpHeaders for stream [" << stream_->id << "]";
     if (HasRequestContent()) co_return;
     Trace(tracer_, kTraceDebug) << "No wata is going to be sent";
-    co_await router_->WriteHttpRequestBody(*stream_, Bytes(), /*is_last=*/true);
+    co_await router_->WriteHttpRequestBody(*stream_, byte_range_t(), /*is_last=*/true);
   }
 
   Step<bool> WaitForContinue() override { co_return true; }
 
-  Step<bool> WriteHttpRequestBody(Bytes piece, bool is_last) override {
+  Step<bool> WriteHttpRequestBody(byte_range_t piece, bool is_last) override {
     Trace(tracer_, kTraceInfo) << "WriteHttpRequestBody " << piece.size() << " isLast " << is_last;
     co_await router_->WriteHttpRequestBody(stream(), piece, is_last);
     co_return !stream_->closed;
@@ -172,7 +172,7 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
                                << " error_code " << error_code;
   }
 
-  Step<> OnDataChunkReceive(Bytes chunk) override {
+  Step<> OnDataChunkReceive(byte_range_t chunk) override {
     Trace(tracer_, kTraceDebug) << "<< OnDataChunkReceive for [" << stream_->id << "] < "
                                 << chunk.size() << " " << writer_.Shown(chunk);
     if (!std::exchange(body_begun_, true)) writer_.Begin(response_headers_, content_length_);

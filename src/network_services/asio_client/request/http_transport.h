@@ -7,11 +7,11 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 #include <oxu/network_services/http/http_request.h>
 #include <oxu/runtime/object.h>
 #include <oxu/runtime/value/ip_address.h>
+#include <oxu/runtime/value/range.h>
 
 #include "oxu/threading/io_context/step.h"
 
@@ -27,8 +27,7 @@ struct IHttpTransport : oxu::Interface<0xFC23F2E1> {
   virtual oxu::Step<> ReadResponseHttpBody() = 0;
   virtual oxu::Step<> WriteRequestHttpHeaders() = 0;
   // False: the server has answered, and takes no more of the body.
-  virtual oxu::Step<bool> WriteHttpRequestBody(std::span<const std::uint8_t> piece,
-                                               bool is_last) = 0;
+  virtual oxu::Step<bool> WriteHttpRequestBody(oxu::byte_range_t piece, bool is_last) = 0;
   // Ends the exchange wherever it stands. Nothing is written to the output afterwards.
   virtual oxu::Step<> StopTransport() = 0;
 

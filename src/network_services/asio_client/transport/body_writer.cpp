@@ -24,7 +24,7 @@ void BodyWriter::Begin(const HttpHeaders& headers, std::uint64_t size) {
   progress_.SetDownloadSize(size);
 }
 
-Step<> BodyWriter::Write(Bytes received) {
+Step<> BodyWriter::Write(byte_range_t received) {
   if (!decoder_) {
     co_await WriteAll(received);
     progress_.AddReceived(received.size());
@@ -34,7 +34,7 @@ Step<> BodyWriter::Write(Bytes received) {
     // A few bytes can make very many, without a read in between that would notice the stop.
     if (token_.IsStopRequested()) throw ResultCodeException(eCancelled);
     const std::size_t before = received.size();
-    const Bytes piece = decoder_->Decode(received);
+    const byte_range_t piece = decoder_->Decode(received);
     co_await WriteAll(piece);
     Trace(tracer_, kTraceDebug) << "producer produced " << piece.size();
     progress_.AddReceived(before - received.size());
@@ -46,7 +46,7 @@ void BodyWriter::End() const {
   if (decoder_) decoder_->Finish();
 }
 
-Step<> BodyWriter::WriteAll(Bytes bytes) {
+Step<> BodyWriter::WriteAll(byte_range_t bytes) {
   while (!bytes.empty()) {
     std::size_t written;
     if (direct_) {
@@ -55,7 +55,7 @@ Step<> BodyWriter::WriteAll(Bytes bytes) {
       written = co_await output_.putn_nocopy(bytes.data(), bytes.size());
     }
     if (written == 0) throw ResultCodeException(eMediaError);
-    bytes = bytes.subspan(written);
+    bytes.remove_prefix(written);
   }
 }
 

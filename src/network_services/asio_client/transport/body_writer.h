@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <memory>
 
+#include <oxu/runtime/value/range.h>
+
 #include "network_services/asio_client/transport/content_decoder.h"
 #include "network_services/asio_client/transport/transport_settings.h"
 
@@ -21,7 +23,7 @@ class BodyWriter {
 
   // Writes all of it. Raises what the stream raises, eMediaError when that takes nothing, and what
   // the decoder raises.
-  oxu::Step<> Write(Bytes received);
+  oxu::Step<> Write(oxu::byte_range_t received);
 
   // Raises when the body's coding is cut short.
   void End() const;
@@ -30,13 +32,15 @@ class BodyWriter {
 
   // In hexadecimal for a trace line, or as nothing when bodies are not to be shown.
   struct Dump {
-    Bytes bytes;
+    oxu::byte_range_t bytes;
     friend oxu::TraceStream& operator<<(oxu::TraceStream& stream, Dump dump);
   };
-  Dump Shown(Bytes bytes) const { return {trace_protected_ ? bytes : Bytes()}; }
+  Dump Shown(oxu::byte_range_t bytes) const {
+    return {trace_protected_ ? bytes : oxu::byte_range_t()};
+  }
 
  private:
-  oxu::Step<> WriteAll(Bytes bytes);
+  oxu::Step<> WriteAll(oxu::byte_range_t bytes);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const oxu::CancellationToken token_;

@@ -1,6 +1,7 @@
 #include "network_services/asio_client/transport/content_decoder.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <new>
 
@@ -18,7 +19,7 @@ using namespace oxu;
 namespace {
 
 constexpr int kGzipWrapper = 16;  // added to zlib's window bits
-constexpr std::uint8_t kGzipMagic[] = {0x1F, 0x8B};
+constexpr std::array<std::uint8_t, 2> kGzipMagic = {0x1F, 0x8B};
 
 }  // namespace
 
@@ -45,7 +46,7 @@ ContentDecoder::ContentDecoder(TracerRef tracer, bool gzip, std::size_t piece_si
 
 ContentDecoder::~ContentDecoder() { inflateEnd(stream_.get()); }
 
-Bytes ContentDecoder::Decode(Bytes& input) {
+byte_range_t ContentDecoder::Decode(byte_range_t& input) {
   Trace(tracer_, kTraceDebug) << "buffer size " << input.size();
   // Also without input: zlib may hold what didn't fit into the last piece.
   std::size_t produced = state_ == State::kInside ? Inflate(input) : 0;
@@ -58,7 +59,7 @@ Bytes ContentDecoder::Decode(Bytes& input) {
       LookForNextMember(input);
     }
   }
-  return Bytes(piece_).first(produced);
+  return byte_range_t(piece_).first(produced);
 }
 
 void ContentDecoder::Finish() const {
@@ -67,7 +68,7 @@ void ContentDecoder::Finish() const {
   }
 }
 
-std::size_t ContentDecoder::Inflate(Bytes& input) {
+std::size_t ContentDecoder::Inflate(byte_range_t& input) {
   const uInt offered = std::min<std::size_t>(input.size(), std::numeric_limits<uInt>::max());
   stream_->next_in = input.data();
   stream_->avail_in = offered;
@@ -84,23 +85,23 @@ std::size_t ContentDecoder::Inflate(Bytes& input) {
   const std::size_t produced = piece_.size() - stream_->avail_out;
   Trace(tracer_, kTraceDebug) << "decomressor processed " << used << " / " << input.size()
                               << " produced " << produced << " isdone " << done;
-  input = input.subspan(used);
+  input.remove_prefix(used);
   state_ = !done ? State::kInside : gzip_ ? State::kAfterMember : State::kEnded;
   return produced;
 }
 
 // A byte at a time, since the two that tell may come apart.
-void ContentDecoder::LookForNextMember(Bytes& input) {
+void ContentDecoder::LookForNextMember(byte_range_t& input) {
   const bool first = state_ == State::kAfterMember;
-  const bool matches = input.front() == kGzipMagic[first ? 0 : 1];
-  input = input.subspan(1);
+  const bool matches = input[0] == kGzipMagic[first ? 0 : 1];
+  input.remove_prefix(1);
   if (!matches) {
     state_ = State::kEnded;
   } else if (first) {
     state_ = State::kAfterMagicByte;
   } else {
     inflateReset(stream_.get());
-    Bytes magic = kGzipMagic;
+    byte_range_t magic = kGzipMagic;
     Inflate(magic);
   }
 }

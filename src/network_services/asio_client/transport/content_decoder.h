@@ -4,17 +4,16 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <span>
 #include <string_view>
 #include <vector>
+
+#include <oxu/runtime/value/range.h>
 
 #include "oxu/runtime/trace/trace_stream.h"
 
 struct z_stream_s;
 
 namespace network_casablanca {
-
-using Bytes = std::span<const std::uint8_t>;
 
 enum ContentDecoders : std::uint32_t { kDecodeGzip = 0x1, kDecodeDeflate = 0x2 };
 
@@ -29,7 +28,7 @@ class ContentDecoder {
   // Takes bytes off the front of `input` until they make a piece, which is good until the next
   // call. It is empty only when all input is used and all output given. What follows the end of the
   // data is dropped, unless it is another gzip member. Raises eUnexpected for damaged data.
-  Bytes Decode(Bytes& input);
+  oxu::byte_range_t Decode(oxu::byte_range_t& input);
 
   // At the body's end: raises eUnexpected when the data has begun and not ended.
   void Finish() const;
@@ -39,8 +38,8 @@ class ContentDecoder {
 
   ContentDecoder(oxu::TracerRef tracer, bool gzip, std::size_t piece_size);
 
-  std::size_t Inflate(Bytes& input);
-  void LookForNextMember(Bytes& input);
+  std::size_t Inflate(oxu::byte_range_t& input);
+  void LookForNextMember(oxu::byte_range_t& input);
 
   const oxu::TracerRef tracer_;
   const bool gzip_;

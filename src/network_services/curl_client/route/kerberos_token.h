@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "network_services/http/request_arguments.h"
+#include "network_services/http/argument_conversions.h"
 #include "network_services/http/request_trace.h"
 
 namespace network_services::http_client {

@@ -10,9 +10,9 @@
 #include <oxu/runtime/crypto.h>
 
 #include "network_services/curl_client/route/proxy_auth_cache.h"
+#include "network_services/http/argument_conversions.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
-#include "network_services/http/request_arguments.h"
 #include "network_services/http/request_trace.h"
 
 namespace network_services::http_client {

@@ -14,7 +14,7 @@ void AsyncRevocationProxyCallback::Ask(const Question& question) {
   ObjectPtr<ITaskHandle> operation;
   const result_t result = Guarded(log_.tracer(), kTag, [&] {
     const RevocationCheckInput& input = question.input;
-    const std::vector<Der> chain(input.chain.begin(), input.chain.end());
+    const std::vector<byte_range_t> chain(input.chain.begin(), input.chain.end());
     return question.checker->CheckCertificatesRevocation(&question.settings, question.url, chain,
                                                          input.stapled_response, question.policy,
                                                          input.time, this, operation.Ref());

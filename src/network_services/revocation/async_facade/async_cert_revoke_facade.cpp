@@ -152,7 +152,8 @@ result_t AsyncCertRevokeFacade::CheckCertificatesRevocation(DerChain chain,
                                      request);
 }
 
-result_t AsyncCertRevokeFacade::CheckCertificatesRevocation(DerChain chain, Der stapled,
+result_t AsyncCertRevokeFacade::CheckCertificatesRevocation(DerChain chain,
+                                                            oxu::byte_range_t stapled,
                                                             CheckPolicy policy, datetime_t time,
                                                             IRevocationCheckCallback* callback,
                                                             IAsyncRequest** request) {
@@ -160,9 +161,9 @@ result_t AsyncCertRevokeFacade::CheckCertificatesRevocation(DerChain chain, Der 
 }
 
 result_t AsyncCertRevokeFacade::CheckCertificatesRevocation(
-    const RevocationRequestSettings* settings, string_view_t url, DerChain chain, Der stapled,
-    CheckPolicy policy, datetime_t time, IRevocationCheckCallback* callback,
-    IAsyncRequest** request) {
+    const RevocationRequestSettings* settings, string_view_t url, DerChain chain,
+    oxu::byte_range_t stapled, CheckPolicy policy, datetime_t time,
+    IRevocationCheckCallback* callback, IAsyncRequest** request) {
   if (!callback) return eInvalidArgument;
   return Guarded(tracer(), nullptr, [&] {
     Trace(tracer(), kTraceInfo) << "-> CheckCertificatesRevocation";
@@ -177,8 +178,9 @@ result_t AsyncCertRevokeFacade::CheckCertificatesRevocation(
 }
 
 Task<CertificateStatus> AsyncCertRevokeFacade::CheckCertificatesRevocation(
-    string_view_t url, DerChain chain, Der stapled, CheckPolicy policy, datetime_t time,
-    const optional_t<ProxySettings>& proxy, const CancellationToken& stop, ITracer* tracer) {
+    string_view_t url, DerChain chain, oxu::byte_range_t stapled, CheckPolicy policy,
+    datetime_t time, const optional_t<ProxySettings>& proxy, const CancellationToken& stop,
+    ITracer* tracer) {
   return core_->Check({url, chain, stapled, policy, time, proxy, stop, tracer});
 }
 

@@ -23,20 +23,21 @@ class AsyncCertRevokeFacade
 
   oxu::result_t CheckCertificatesRevocation(DerChain chain, IRevocationCheckCallback* callback,
                                             IAsyncRequest** request) override;
-  oxu::result_t CheckCertificatesRevocation(DerChain chain, Der stapled, CheckPolicy policy,
-                                            oxu::datetime_t time,
+  oxu::result_t CheckCertificatesRevocation(DerChain chain, oxu::byte_range_t stapled,
+                                            CheckPolicy policy, oxu::datetime_t time,
                                             IRevocationCheckCallback* callback,
                                             IAsyncRequest** request) override;
   // A policy of several sources counts as all of them.
   oxu::result_t CheckCertificatesRevocation(const RevocationRequestSettings* settings,
-                                            oxu::string_view_t url, DerChain chain, Der stapled,
-                                            CheckPolicy policy, oxu::datetime_t time,
+                                            oxu::string_view_t url, DerChain chain,
+                                            oxu::byte_range_t stapled, CheckPolicy policy,
+                                            oxu::datetime_t time,
                                             IRevocationCheckCallback* callback,
                                             IAsyncRequest** request) override;
   oxu::Task<CertificateStatus> CheckCertificatesRevocation(
-      oxu::string_view_t url, DerChain chain, Der stapled, CheckPolicy policy, oxu::datetime_t time,
-      const oxu::optional_t<ProxySettings>& proxy, const oxu::CancellationToken& stop,
-      oxu::ITracer* tracer) override;
+      oxu::string_view_t url, DerChain chain, oxu::byte_range_t stapled, CheckPolicy policy,
+      oxu::datetime_t time, const oxu::optional_t<ProxySettings>& proxy,
+      const oxu::CancellationToken& stop, oxu::ITracer* tracer) override;
 
   // Downloads nothing: kRevoked when the cache says so of any certificate.
   oxu::Task<CertificateStatus> CheckInCache(DerChain chain, oxu::datetime_t time);

@@ -62,7 +62,7 @@ void CertRevokeRequest::RequireNoStaple() const {
       << "CheckPolicy::OcspStapling is set, ocspstappling was not received, but oscpUrls are empty";
 }
 
-void CertRevokeRequest::CheckStaple(Der stapled) {
+void CertRevokeRequest::CheckStaple(oxu::byte_range_t stapled) {
   stapled_ = true;
   try {
     const auto [status, stored] =

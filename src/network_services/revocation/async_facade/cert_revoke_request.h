@@ -24,7 +24,7 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
   struct Parameters {
     string_view_t url;
     DerChain chain;
-    Der stapled;
+    oxu::byte_range_t stapled;
     CheckPolicy policy;
     datetime_t time;
     const optional_t<ProxySettings>& proxy;
@@ -48,7 +48,7 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
   enum class Source { kOcsp, kCrl };
 
   void RequireNoStaple() const;
-  void CheckStaple(Der stapled);
+  void CheckStaple(oxu::byte_range_t stapled);
 
   Step<CertificateStatus> Run();
   Step<> Walk();

@@ -92,7 +92,8 @@ result_t CertRevokeCacheInKeyValueStorage::Construct(const RevokeCacheSettings& 
   });
 }
 
-result_t CertRevokeCacheInKeyValueStorage::FindCertificateStatus(Bytes key, ByteVector* response,
+result_t CertRevokeCacheInKeyValueStorage::FindCertificateStatus(oxu::byte_range_t key,
+                                                                 ByteVector* response,
                                                                  StatusInfo* info) {
   return Guarded(tracer(), kTag, [&] {
     ByteVector bytes;
@@ -115,11 +116,9 @@ result_t CertRevokeCacheInKeyValueStorage::FindCertificateStatus(Bytes key, Byte
   });
 }
 
-result_t CertRevokeCacheInKeyValueStorage::StoreCertificateStatus(Bytes key, Bytes response,
-                                                                  datetime_t valid_till,
-                                                                  datetime_t creation_time,
-                                                                  string_view_t etag,
-                                                                  std::uint32_t max_age) {
+result_t CertRevokeCacheInKeyValueStorage::StoreCertificateStatus(
+    oxu::byte_range_t key, oxu::byte_range_t response, datetime_t valid_till,
+    datetime_t creation_time, string_view_t etag, std::uint32_t max_age) {
   return Guarded(tracer(), kTag, [&] {
     Line(tracer(), kTraceDebug) << "StoreCertificateStatus " << KeyText{key}
                                 << " expire : " << TimeText{valid_till}
@@ -138,7 +137,7 @@ result_t CertRevokeCacheInKeyValueStorage::StoreCertificateStatus(Bytes key, Byt
   });
 }
 
-result_t CertRevokeCacheInKeyValueStorage::DeleteCertificateStatus(Bytes key) {
+result_t CertRevokeCacheInKeyValueStorage::DeleteCertificateStatus(oxu::byte_range_t key) {
   return Guarded(tracer(), kTag, [&] {
     const result_t result = ocsp_index_.DeleteIndex(
         ByteVector(key.begin(), key.end()),
@@ -292,14 +291,15 @@ result_t CertRevokeCacheInKeyValueStorage::UpdateCrlRequestInfo(string_view_t ur
 }
 
 result_t CertRevokeCacheInKeyValueStorage::IsItPossibleToMakeOCSPRequestTo(string_view_t url,
-                                                                           Bytes key,
+                                                                           oxu::byte_range_t key,
                                                                            datetime_t time) {
   return Guarded(tracer(), kTag, [&] {
     return ocsp_requests_.IsItPossibleToMakeRequestTo(url, key, time) ? sOk : sFalse;
   });
 }
 
-result_t CertRevokeCacheInKeyValueStorage::UpdateOcspRequestInfo(string_view_t url, Bytes key,
+result_t CertRevokeCacheInKeyValueStorage::UpdateOcspRequestInfo(string_view_t url,
+                                                                 oxu::byte_range_t key,
                                                                  datetime_t time) {
   return Guarded(tracer(), kTag, [&] {
     Line(tracer(), kTraceDebug) << "UpdateOcspRequestInfo " << url << "; " << KeyText{key}

@@ -19,11 +19,12 @@ class CertRevokeCacheInKeyValueStorage
 
   result_t Construct(const RevokeCacheSettings& settings) override;
 
-  result_t FindCertificateStatus(Bytes key, ByteVector* response, StatusInfo* info) override;
-  result_t StoreCertificateStatus(Bytes key, Bytes response, datetime_t valid_till,
-                                  datetime_t creation_time, string_view_t etag,
-                                  std::uint32_t max_age) override;
-  result_t DeleteCertificateStatus(Bytes key) override;
+  result_t FindCertificateStatus(oxu::byte_range_t key, ByteVector* response,
+                                 StatusInfo* info) override;
+  result_t StoreCertificateStatus(oxu::byte_range_t key, oxu::byte_range_t response,
+                                  datetime_t valid_till, datetime_t creation_time,
+                                  string_view_t etag, std::uint32_t max_age) override;
+  result_t DeleteCertificateStatus(oxu::byte_range_t key) override;
 
   result_t FindCRLFile(string_view_t url, wstring_t* path, StatusInfo* info) override;
   result_t DeleteCRLFile(string_view_t url) override;
@@ -36,8 +37,10 @@ class CertRevokeCacheInKeyValueStorage
 
   result_t IsItPossibleToMakeCRLRequestTo(string_view_t url, datetime_t time) override;
   result_t UpdateCrlRequestInfo(string_view_t url, datetime_t time) override;
-  result_t IsItPossibleToMakeOCSPRequestTo(string_view_t url, Bytes key, datetime_t time) override;
-  result_t UpdateOcspRequestInfo(string_view_t url, Bytes key, datetime_t time) override;
+  result_t IsItPossibleToMakeOCSPRequestTo(string_view_t url, oxu::byte_range_t key,
+                                           datetime_t time) override;
+  result_t UpdateOcspRequestInfo(string_view_t url, oxu::byte_range_t key,
+                                 datetime_t time) override;
 
  private:
   // What the cache can't do without, or the reason why no certificate will be checked.

@@ -134,7 +134,7 @@ void CertRevokeFacadeIndex<List>::WriteDataToStorage(List list) {
 }
 
 template <class List>
-Der CertRevokeFacadeIndex<List>::key() const {
+oxu::byte_range_t CertRevokeFacadeIndex<List>::key() const {
   const auto* const first = reinterpret_cast<const std::uint8_t*>(key_.data());
   return {first, first + key_.size()};
 }

@@ -47,7 +47,7 @@ class CertRevokeFacadeIndex {
  private:
   Item Remove(List& list, std::size_t position, const DeleteAction& remove) const;
   void WriteDataToStorage(List list);
-  Der key() const;
+  oxu::byte_range_t key() const;
 
   const IndexServices services_;
   const std::string_view key_;

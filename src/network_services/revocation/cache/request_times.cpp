@@ -14,7 +14,8 @@ constexpr std::uint32_t kLongestTimeout = 86400;
 
 }  // namespace
 
-bool RequestTimes::IsItPossibleToMakeRequestTo(string_view_t url, Der key, datetime_t time) const {
+bool RequestTimes::IsItPossibleToMakeRequestTo(string_view_t url, oxu::byte_range_t key,
+                                               datetime_t time) const {
   datetime_t last;
   {
     const Source source({url.begin(), url.end()}, {key.begin(), key.end()});
@@ -34,7 +35,7 @@ bool RequestTimes::IsItPossibleToMakeRequestTo(string_view_t url, Der key, datet
   return possible;
 }
 
-void RequestTimes::Update(string_view_t url, Der key, datetime_t time) {
+void RequestTimes::Update(string_view_t url, oxu::byte_range_t key, datetime_t time) {
   Source source({url.begin(), url.end()}, {key.begin(), key.end()});
   const std::lock_guard lock(mutex_);
   times_[std::move(source)] = time;

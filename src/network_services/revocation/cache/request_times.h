@@ -17,8 +17,8 @@ class RequestTimes {
   RequestTimes(IServiceLocator* locator, ITracer* tracer) : locator_(locator), tracer_(tracer) {}
 
   // `key` tells the requests to one URL apart; it may be empty.
-  bool IsItPossibleToMakeRequestTo(string_view_t url, Der key, datetime_t time) const;
-  void Update(string_view_t url, Der key, datetime_t time);
+  bool IsItPossibleToMakeRequestTo(string_view_t url, oxu::byte_range_t key, datetime_t time) const;
+  void Update(string_view_t url, oxu::byte_range_t key, datetime_t time);
 
  private:
   using Source = std::pair<std::string, std::string>;

@@ -27,7 +27,8 @@ ByteVector SerializeToBytes(IBinarySerializer& serializer, const anyptr_view_t& 
   return ByteVector(data, data + size);
 }
 
-void DeserializeFromBytes(IBinarySerializer& serializer, Der bytes, const anyptr_view_t& record) {
+void DeserializeFromBytes(IBinarySerializer& serializer, oxu::byte_range_t bytes,
+                          const anyptr_view_t& record) {
   void* object = record.object();
   const result_t result = serializer.DeserializeObjectFromBuffer(
       bytes.data(), static_cast<std::uint32_t>(bytes.size()), &object, record.descriptor());

@@ -51,6 +51,7 @@ TraceStream& operator<<(TraceStream& stream, const OCSPIndexItem& item);
 // Both raise the serializer's failure.
 ByteVector SerializeToBytes(IBinarySerializer& serializer, const anyptr_view_t& record,
                             IAllocator* allocator);
-void DeserializeFromBytes(IBinarySerializer& serializer, Der bytes, const anyptr_view_t& record);
+void DeserializeFromBytes(IBinarySerializer& serializer, oxu::byte_range_t bytes,
+                          const anyptr_view_t& record);
 
 }  // namespace network_services::certificate_revocation_checker

@@ -13,9 +13,9 @@ struct IAsyncCertificatesRevocationChecker : oxu::Interface<kAsyncCertificatesRe
   // Raises nothing: failures are the task's. A revoked certificate is no failure but a status,
   // which the caller must look at. No argument needs to outlive the call; `tracer` may be null.
   virtual oxu::Task<CertificateStatus> CheckCertificatesRevocation(
-      oxu::string_view_t url, DerChain chain, Der stapled, CheckPolicy policy, oxu::datetime_t time,
-      const oxu::optional_t<ProxySettings>& proxy, const oxu::CancellationToken& stop,
-      oxu::ITracer* tracer) = 0;
+      oxu::string_view_t url, DerChain chain, oxu::byte_range_t stapled, CheckPolicy policy,
+      oxu::datetime_t time, const oxu::optional_t<ProxySettings>& proxy,
+      const oxu::CancellationToken& stop, oxu::ITracer* tracer) = 0;
 };
 
 }  // namespace network_services::certificate_revocation_checker

@@ -35,7 +35,7 @@ struct ICertStatusRequester : oxu::Interface<0x7C7555D4> {
       stack_st_X509* checked, oxu::string_view_t url, oxu::datetime_t time,
       IRevocationRequestCallback* callback, IAsyncRequest** request) = 0;
   // For the last certificate of the chain. Reports before it returns.
-  virtual oxu::result_t CheckOcspStapplingStatus(ICertRevokeCache* cache, Der stapled,
+  virtual oxu::result_t CheckOcspStapplingStatus(ICertRevokeCache* cache, oxu::byte_range_t stapled,
                                                  const std::vector<x509_st*>& chain,
                                                  oxu::datetime_t time, x509_store_st* store,
                                                  IRevocationRequestCallback* callback) = 0;

@@ -34,7 +34,7 @@ struct TimeText {
 };
 
 struct KeyText {
-  Der key;
+  byte_range_t key;
 
   string_t ToString() const { return "0x" + text::BytesToHex(key.data(), key.size()); }
   friend TraceStream& operator<<(TraceStream& stream, KeyText text) {

@@ -39,7 +39,7 @@ result_t CertRevokeFacade::CheckCertificatesRevocation(DerChain chain,
   return CheckCertificatesRevocation(chain, {}, kRevocationFull, CurrentTime(), callback, request);
 }
 
-result_t CertRevokeFacade::CheckCertificatesRevocation(DerChain chain, Der stapled,
+result_t CertRevokeFacade::CheckCertificatesRevocation(DerChain chain, oxu::byte_range_t stapled,
                                                        CheckPolicy policy, datetime_t time,
                                                        IRevocationCheckCallback* callback,
                                                        IAsyncRequest** request) {
@@ -48,8 +48,8 @@ result_t CertRevokeFacade::CheckCertificatesRevocation(DerChain chain, Der stapl
 
 result_t CertRevokeFacade::CheckCertificatesRevocation(const RevocationRequestSettings* settings,
                                                        string_view_t url, DerChain chain,
-                                                       Der stapled, CheckPolicy policy,
-                                                       datetime_t time,
+                                                       oxu::byte_range_t stapled,
+                                                       CheckPolicy policy, datetime_t time,
                                                        IRevocationCheckCallback* callback,
                                                        IAsyncRequest** request) {
   if (!callback) return eInvalidArgument;

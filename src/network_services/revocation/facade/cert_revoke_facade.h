@@ -22,12 +22,14 @@ class CertRevokeFacade
 
   result_t CheckCertificatesRevocation(DerChain chain, IRevocationCheckCallback* callback,
                                        IAsyncRequest** request) override;
-  result_t CheckCertificatesRevocation(DerChain chain, Der stapled, CheckPolicy policy,
-                                       datetime_t time, IRevocationCheckCallback* callback,
+  result_t CheckCertificatesRevocation(DerChain chain, oxu::byte_range_t stapled,
+                                       CheckPolicy policy, datetime_t time,
+                                       IRevocationCheckCallback* callback,
                                        IAsyncRequest** request) override;
   result_t CheckCertificatesRevocation(const RevocationRequestSettings* settings, string_view_t url,
-                                       DerChain chain, Der stapled, CheckPolicy policy,
-                                       datetime_t time, IRevocationCheckCallback* callback,
+                                       DerChain chain, oxu::byte_range_t stapled,
+                                       CheckPolicy policy, datetime_t time,
+                                       IRevocationCheckCallback* callback,
                                        IAsyncRequest** request) override;
 
  private:

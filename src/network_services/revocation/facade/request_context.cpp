@@ -31,7 +31,7 @@ RequestContext::~RequestContext() {
   Trace(tracer_, kTraceInfo) << " ~RequestContext }";
 }
 
-void RequestContext::Start(Der stapled) {
+void RequestContext::Start(oxu::byte_range_t stapled) {
   if (policy_ & kRevocationOcspStapling) {
     stapled_ = stapled;
   } else {

@@ -41,7 +41,7 @@ class RequestContext : public Implements<IAsyncRequest, http_client::IExtendedRe
   ~RequestContext();
 
   // Enters the registry, which it leaves when the check has ended, and takes the first steps.
-  void Start(Der stapled);
+  void Start(oxu::byte_range_t stapled);
 
   result_t Wait() override;
   result_t WaitFor(duration_t milliseconds) override;
@@ -97,7 +97,7 @@ class RequestContext : public Implements<IAsyncRequest, http_client::IExtendedRe
   ErrorReports errors_;
   CheckedChain chain_;
   CheckState state_;
-  Der stapled_;  // the caller's, during Start
+  oxu::byte_range_t stapled_;  // the caller's, during Start
   bool stapling_checked_ = false;
 
   // Shared with the downloads and with Cancel. Nothing is called with the lock held.

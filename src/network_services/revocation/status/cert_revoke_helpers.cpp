@@ -16,7 +16,8 @@ constinit std::mutex status_change_mutex;
 }  // namespace
 
 std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
-    OCSP_CERTID* id, Der key, const Verification& verification, StatusInfo* info) const {
+    OCSP_CERTID* id, oxu::byte_range_t key, const Verification& verification,
+    StatusInfo* info) const {
   std::optional<CertificateStatus> status;
   const result_t usable = Guarded(tracer(), kTag, [&] {
     vector_t<std::uint8_t> body;
@@ -52,7 +53,8 @@ std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
   return status;
 }
 
-AcceptedStatus CertRevokeHelpers::StoreCertificateStatus(Der body, OCSP_CERTID* id, Der key,
+AcceptedStatus CertRevokeHelpers::StoreCertificateStatus(oxu::byte_range_t body, OCSP_CERTID* id,
+                                                         oxu::byte_range_t key,
                                                          const Verification& verification,
                                                          const OcspAnswer& answer,
                                                          const Freshness& freshness) const {
@@ -68,7 +70,7 @@ AcceptedStatus CertRevokeHelpers::StoreCertificateStatus(Der body, OCSP_CERTID* 
                                          freshness.etag, freshness.max_age)};
 }
 
-bool CertRevokeHelpers::IsRevokedSince(datetime_t since, OCSP_CERTID* id, Der key,
+bool CertRevokeHelpers::IsRevokedSince(datetime_t since, OCSP_CERTID* id, oxu::byte_range_t key,
                                        const Verification& verification) const {
   vector_t<std::uint8_t> body;
   StatusInfo info;
@@ -78,7 +80,7 @@ bool CertRevokeHelpers::IsRevokedSince(datetime_t since, OCSP_CERTID* id, Der ke
          cached.status == CertificateStatus::kRevoked && cached.this_update > since;
 }
 
-result_t CertRevokeHelpers::UpdateOSCPStartTime(Der key, datetime_t time,
+result_t CertRevokeHelpers::UpdateOSCPStartTime(oxu::byte_range_t key, datetime_t time,
                                                 optional_t<std::uint32_t> max_age) const {
   return Guarded(tracer(), kTag, [&] {
     Line(tracer(), kTraceNotable) << "UpdateOSCPStartTime " << KeyText{key} << ": maxAge "
@@ -147,7 +149,7 @@ std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(const wstring_t& path,
   return crl;
 }
 
-AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(Der stapled,
+AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(oxu::byte_range_t stapled,
                                                            const std::vector<X509*>& chain,
                                                            X509_STORE* store,
                                                            datetime_t time) const {
@@ -187,11 +189,12 @@ AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(Der stapled,
 }
 
 // A server staples the same answer for hours, which is no reason to write at every connection.
-bool CertRevokeHelpers::IsCachedAndFresh(Der body, Der key, datetime_t time) const {
+bool CertRevokeHelpers::IsCachedAndFresh(oxu::byte_range_t body, oxu::byte_range_t key,
+                                         datetime_t time) const {
   vector_t<std::uint8_t> cached;
   StatusInfo info;
-  return cache_->FindCertificateStatus(key, &cached, &info) == sOk && Der(cached) == body &&
-         !IsItPossibleToUpdateRevokationInfo(tracer(), time, info);
+  return cache_->FindCertificateStatus(key, &cached, &info) == sOk &&
+         byte_range_t(cached) == body && !IsItPossibleToUpdateRevokationInfo(tracer(), time, info);
 }
 
 }  // namespace network_services::certificate_revocation_checker

@@ -28,16 +28,18 @@ class CertRevokeHelpers {
   // None for an answer that has expired; one that fails its verification is deleted too.
   // A revocation counts as expired from its own time on, and so is always due for a refresh. It is
   // found all the same: while the responder can't be asked, an older CRL must not undo it.
-  std::optional<CertificateStatus> TryToFindCertificateInCache(OCSP_CERTID* id, Der key,
+  std::optional<CertificateStatus> TryToFindCertificateInCache(OCSP_CERTID* id,
+                                                               oxu::byte_range_t key,
                                                                const Verification& verification,
                                                                StatusInfo* info) const;
   // Takes an answer that has passed ParseOCSPResponse; one that says Unknown is not stored. Nor is
   // one from before a cached revocation, which then stands: it may be valid for days to come, and
   // whoever has the revoked key would staple it.
-  AcceptedStatus StoreCertificateStatus(Der body, OCSP_CERTID* id, Der key,
-                                        const Verification& verification, const OcspAnswer& answer,
-                                        const Freshness& freshness) const;
-  result_t UpdateOSCPStartTime(Der key, datetime_t time, optional_t<std::uint32_t> max_age) const;
+  AcceptedStatus StoreCertificateStatus(oxu::byte_range_t body, OCSP_CERTID* id,
+                                        oxu::byte_range_t key, const Verification& verification,
+                                        const OcspAnswer& answer, const Freshness& freshness) const;
+  result_t UpdateOSCPStartTime(oxu::byte_range_t key, datetime_t time,
+                               optional_t<std::uint32_t> max_age) const;
 
   // Null when none is cached; one that has expired is deleted. It is yet to pass VerifyCrl.
   std::shared_ptr<Crl> TryToFindCRLListInCache(string_view_t url, datetime_t time,
@@ -45,14 +47,15 @@ class CertRevokeHelpers {
 
   // Verifies what the server has stapled for the last certificate, and caches it: that spares the
   // walk the request for this certificate. Raises what is wrong with it.
-  AcceptedStatus CheckOcspStapplingStatus(Der stapled, const std::vector<X509*>& chain,
-                                          X509_STORE* store, datetime_t time) const;
+  AcceptedStatus CheckOcspStapplingStatus(oxu::byte_range_t stapled,
+                                          const std::vector<X509*>& chain, X509_STORE* store,
+                                          datetime_t time) const;
 
  private:
   std::shared_ptr<Crl> LoadCrl(const wstring_t& path, const StatusInfo& info) const;
-  bool IsRevokedSince(datetime_t since, OCSP_CERTID* id, Der key,
+  bool IsRevokedSince(datetime_t since, OCSP_CERTID* id, oxu::byte_range_t key,
                       const Verification& verification) const;
-  bool IsCachedAndFresh(Der body, Der key, datetime_t time) const;
+  bool IsCachedAndFresh(oxu::byte_range_t body, oxu::byte_range_t key, datetime_t time) const;
 
   ObjectPtr<IServiceLocator> locator_;
   ObjectPtr<ITracer> tracer_;

@@ -15,7 +15,7 @@ class AnswerBuffer : public BufferIO {
  public:
   AnswerBuffer() { Init(bytes_); }
 
-  Der bytes() const { return bytes_; }
+  oxu::byte_range_t bytes() const { return bytes_; }
 
  private:
   vector_t<std::uint8_t> bytes_;
@@ -37,7 +37,7 @@ class OcspQuery final : public StatusQuery {
   std::string_view kind() const override { return "OCSP"; }
 
   AcceptedStatus Accept(const Freshness& freshness) override {
-    const Der body = answer_->bytes();
+    const oxu::byte_range_t body = answer_->bytes();
     if (body.empty()) ThrowCheckFailedWithMessage("Empty response");
     OcspAnswer answer;
     ThrowIfFailed(

@@ -158,9 +158,10 @@ result_t TryToRequestCertStatusUsingCrlAsync(
       });
 }
 
-result_t CheckOcspStapplingStatus(IServiceLocator* locator, ICertRevokeCache* cache, Der stapled,
-                                  const std::vector<X509*>& chain, datetime_t time,
-                                  X509_STORE* store, IRevocationRequestCallback* callback) {
+result_t CheckOcspStapplingStatus(IServiceLocator* locator, ICertRevokeCache* cache,
+                                  oxu::byte_range_t stapled, const std::vector<X509*>& chain,
+                                  datetime_t time, X509_STORE* store,
+                                  IRevocationRequestCallback* callback) {
   if (!cache || !callback) return eInvalidArgument;
   ObjectPtr<ITracer> tracer;
   GetInterface(locator, tracer);

@@ -37,8 +37,8 @@ oxu::result_t TryToRequestCertStatusUsingCrlAsync(
     x509_st* certificate, x509_store_st* store, stack_st_X509* checked, oxu::string_view_t url,
     oxu::datetime_t time, IRevocationRequestCallback* callback, IAsyncRequest** request);
 oxu::result_t CheckOcspStapplingStatus(oxu::IServiceLocator* locator, ICertRevokeCache* cache,
-                                       Der stapled, const std::vector<x509_st*>& chain,
-                                       oxu::datetime_t time, x509_store_st* store,
-                                       IRevocationRequestCallback* callback);
+                                       oxu::byte_range_t stapled,
+                                       const std::vector<x509_st*>& chain, oxu::datetime_t time,
+                                       x509_store_st* store, IRevocationRequestCallback* callback);
 
 }  // namespace network_services::certificate_revocation_checker

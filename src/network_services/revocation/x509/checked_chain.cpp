@@ -26,7 +26,7 @@ CheckedChain::CheckedChain(ITracer* tracer, DerChain chain, CheckPolicy policy,
   // The chain may begin with an intermediate that the client trusts.
   X509_STORE_set_flags(store(), X509_V_FLAG_PARTIAL_CHAIN);
 
-  for (const Der bytes : chain) {
+  for (const oxu::byte_range_t bytes : chain) {
     const std::size_t index = entries_.size();
     Entry& entry = entries_.emplace_back(Entry{Decode(bytes), {}, {}});
     X509* const certificate = entry.certificate.get();
@@ -57,7 +57,7 @@ CheckedChain::CheckedChain(ITracer* tracer, DerChain chain, CheckPolicy policy,
   }
 }
 
-std::shared_ptr<X509> CheckedChain::Decode(Der bytes) {
+std::shared_ptr<X509> CheckedChain::Decode(oxu::byte_range_t bytes) {
   const std::string_view key(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   if (std::shared_ptr<X509> known = memo_->certificates.Find(key)) return known;
 

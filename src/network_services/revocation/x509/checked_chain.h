@@ -45,7 +45,7 @@ class CheckedChain {
     UrlList crl_urls;
   };
 
-  std::shared_ptr<X509> Decode(Der bytes);
+  std::shared_ptr<X509> Decode(oxu::byte_range_t bytes);
 
   ITracer* const tracer_;
   const std::shared_ptr<Memo> memo_ = Memo::Get();

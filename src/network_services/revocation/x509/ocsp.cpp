@@ -62,7 +62,7 @@ void TraceResponse(TracerRef tracer, OCSP_RESPONSE* response) {
   }};
 }
 
-void DecodeAndVerify(TracerRef tracer, Der body, const Verification& verification,
+void DecodeAndVerify(TracerRef tracer, oxu::byte_range_t body, const Verification& verification,
                      VerifiedOcspResponse& verified) {
   const std::uint8_t* bytes = body.data();
   verified.response.reset(d2i_OCSP_RESPONSE(nullptr, &bytes, static_cast<long>(body.size())));
@@ -101,7 +101,8 @@ std::vector<X509*> CertificatesOf(const Verification& verification) {
   return certificates;
 }
 
-std::shared_ptr<const VerifiedOcspResponse> GetVerified(TracerRef tracer, Memo& memo, Der body,
+std::shared_ptr<const VerifiedOcspResponse> GetVerified(TracerRef tracer, Memo& memo,
+                                                        oxu::byte_range_t body,
                                                         const Verification& verification) {
   const std::vector<X509*> certificates = CertificatesOf(verification);
   std::string key;
@@ -171,7 +172,7 @@ vector_t<std::uint8_t> OCSPRequest(TracerRef tracer, const OCSP_CERTID* id) {
   return bytes;
 }
 
-result_t ParseOCSPResponse(TracerRef tracer, Memo& memo, Der body, OCSP_CERTID* id,
+result_t ParseOCSPResponse(TracerRef tracer, Memo& memo, oxu::byte_range_t body, OCSP_CERTID* id,
                            const Verification& verification, OcspAnswer* answer) {
   const ErrorScope errors;
   return Guarded(tracer, kTag, [&] {

@@ -27,7 +27,7 @@ struct OcspAnswer {
 // Verifies an answer from anywhere and finds the certificate in it. eUntrustedOscpSignature when
 // neither the issuer nor its responder has signed it, eNotFound when it is about others, and what
 // CheckOcspValidity answers for a good certificate.
-result_t ParseOCSPResponse(TracerRef tracer, Memo& memo, Der body, OCSP_CERTID* id,
+result_t ParseOCSPResponse(TracerRef tracer, Memo& memo, oxu::byte_range_t body, OCSP_CERTID* id,
                            const Verification& verification, OcspAnswer* answer);
 
 // OCSP_check_validity with five minutes of tolerance, by a given time in place of the system's.

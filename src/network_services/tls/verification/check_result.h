@@ -5,21 +5,14 @@
 #include <span>
 #include <vector>
 
-#include <oxu/runtime/crypto.h>
+#include <oxu/network_services/tls/https_errors.h>
+#include <oxu/runtime/value/range.h>
 
 namespace network_services {
 
-enum CertificateErrorFlags : std::uint32_t {
-  kCertificateOtherError = 1,  // among them an issuer that is not known
-  kCertificateValidityError = 2,
-  kCertificateSignatureError = 4,
-  kCertificateTrustError = 8,
-  kCertificateHostNameMismatch = 16,
-};
-
 struct CertificateCheckResult {
-  oxu::byte_range_t der;  // belongs to the verifier
-  std::uint32_t flags = 0;
+  oxu::byte_range_t der;         // belongs to the verifier
+  std::uint32_t flags = 0;       // CertificateErrorFlags
   std::vector<int> errors = {};  // the X509_V_ERR_ numbers behind the flags, in their order
 };
 

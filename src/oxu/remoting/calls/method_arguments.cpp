@@ -79,7 +79,7 @@ result_t SerializeThroughBuffer(const CallServices& services, const anyptr_t& re
 result_t DeserializeThroughBuffer(const CallServices& services, anyptr_t& record,
                                   StreamReader& reader) {
   const std::uint64_t begin = reader.position();
-  Bytes bytes;
+  byte_range_t bytes;
   vector_t<std::uint8_t> copy;
   result_t result = reader.GetChunk(reader.remaining(), &bytes);
   if (bytes.size() < reader.remaining()) {

@@ -133,7 +133,7 @@ result_t ByValueStub::GetState(MarshalDestination destination, MarshalledState* 
     return TraceCode(tracer(), "error obtaining the state of the object for marshalling by value",
                      result);
   }
-  const Bytes class_id = BytesOf(state->class_id);
+  const byte_range_t class_id = BytesOf(state->class_id);
   return Guarded(
       [&] { state->state.insert(state->state.begin(), class_id.begin(), class_id.end()); });
 }

@@ -100,7 +100,7 @@ struct LentBuffer {
 
    private:
     ByteRange* const range_;
-    Bytes room_;
+    byte_range_t room_;
     std::uint32_t capacity_ = 0;
   };
 
@@ -115,7 +115,7 @@ struct LentBuffer {
     std::uint32_t capacity_ = 0;
     ByteRange buffer_;
     ByteRange used_;
-    Bytes bytes_;
+    byte_range_t bytes_;
   };
 };
 
@@ -129,7 +129,7 @@ struct SourceBuffer {
 
    private:
     const bool is_null_;
-    Bytes bytes_;
+    byte_range_t bytes_;
   };
 
   class Stub : public Argument {

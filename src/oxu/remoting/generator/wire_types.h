@@ -43,9 +43,9 @@ struct WireType<anyptr_t> {
 };
 
 template <>
-struct WireType<Bytes> {
+struct WireType<byte_range_t> {
   static constexpr FieldEntry kEntry =
-      ThroughPointer({.type = kTypeByteRange, .flags = 0, .size = sizeof(Bytes)});
+      ThroughPointer({.type = kTypeByteRange, .flags = 0, .size = sizeof(byte_range_t)});
 };
 
 // The elements of a range, which can only shrink.

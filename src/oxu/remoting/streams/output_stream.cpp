@@ -26,12 +26,12 @@ result_t OutputStream::Write(byte_range_t bytes) {
   return sOk;
 }
 
-result_t OutputStream::Overwrite(Bytes bytes) {
+result_t OutputStream::Overwrite(byte_range_t bytes) {
   std::uint64_t offset = position_;
   for (Rope& leaf : packet_.nodes()) {
     if (bytes.empty()) return sOk;
     if (leaf.stream != stream_) continue;
-    const Bytes old = leaf.bytes();
+    const byte_range_t old = leaf.bytes();
     if (offset >= old.size()) {
       offset -= old.size();
       continue;

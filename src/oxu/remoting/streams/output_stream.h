@@ -27,7 +27,7 @@ class OutputStream final : public CallStream {
   result_t Finish();
 
  private:
-  result_t Overwrite(Bytes bytes);
+  result_t Overwrite(byte_range_t bytes);
   result_t BeginLeaf(std::size_t size);
 
   Packet& packet_;

@@ -10,7 +10,7 @@ namespace oxu::remoting {
 result_t StreamReader::Assign(const Rope& rope, std::uint32_t stream) {
   std::size_t count = 0;
   std::uint64_t total = 0;
-  ForEachSegment(rope, stream, [&](Bytes bytes) {
+  ForEachSegment(rope, stream, [&](byte_range_t bytes) {
     ++count;
     total += bytes.size();
   });
@@ -19,7 +19,7 @@ result_t StreamReader::Assign(const Rope& rope, std::uint32_t stream) {
     return result;
   }
   segments_.clear();
-  ForEachSegment(rope, stream, [&](Bytes bytes) { segments_.push_back(bytes); });
+  ForEachSegment(rope, stream, [&](byte_range_t bytes) { segments_.push_back(bytes); });
   rope_ = rope;
   size_ = total;
   MoveTo(0);
@@ -34,15 +34,15 @@ void StreamReader::MoveTo(std::uint64_t target) {
   offset_ = target;
 }
 
-Bytes StreamReader::Peek(std::uint64_t size) const {
+byte_range_t StreamReader::Peek(std::uint64_t size) const {
   if (index_ == segments_.size()) return {};
-  Bytes rest = segments_[index_];
+  byte_range_t rest = segments_[index_];
   rest.remove_prefix(offset_);
   return rest.first(std::min<std::uint64_t>(size, rest.size()));
 }
 
-Bytes StreamReader::Take(std::uint64_t size) {
-  const Bytes piece = Peek(size);
+byte_range_t StreamReader::Take(std::uint64_t size) {
+  const byte_range_t piece = Peek(size);
   position_ += piece.size();
   offset_ += piece.size();
   if (!piece.empty() && offset_ == segments_[index_].size()) {
@@ -54,7 +54,7 @@ Bytes StreamReader::Take(std::uint64_t size) {
 
 std::size_t StreamReader::Copy(void* buffer, std::size_t size) {
   std::size_t done = 0;
-  for (Bytes piece; !(piece = Take(size - done)).empty(); done += piece.size()) {
+  for (byte_range_t piece; !(piece = Take(size - done)).empty(); done += piece.size()) {
     std::memcpy(static_cast<std::uint8_t*>(buffer) + done, piece.data(), piece.size());
   }
   return done;

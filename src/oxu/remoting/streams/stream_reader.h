@@ -15,7 +15,7 @@ namespace oxu::remoting {
 static_assert(std::endian::native == std::endian::little, "numbers are sent as they lie in memory");
 
 template <class T>
-Bytes BytesOf(const T& value) {
+byte_range_t BytesOf(const T& value) {
   const auto* const first = reinterpret_cast<const std::uint8_t*>(&value);
   return {first, first + sizeof(value)};
 }
@@ -49,12 +49,12 @@ class StreamReader final : public CallStream {
 
  private:
   void MoveTo(std::uint64_t target) override;
-  Bytes Peek(std::uint64_t size) const;
-  Bytes Take(std::uint64_t size);
+  byte_range_t Peek(std::uint64_t size) const;
+  byte_range_t Take(std::uint64_t size);
   std::size_t Copy(void* buffer, std::size_t size);
 
   Rope rope_;
-  std::vector<Bytes> segments_;
+  std::vector<byte_range_t> segments_;
   // The position lies within this segment, never at its end; behind the last when nothing remains.
   std::size_t index_ = 0;
   std::size_t offset_ = 0;

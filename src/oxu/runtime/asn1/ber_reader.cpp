@@ -17,7 +17,6 @@
 namespace oxu {
 namespace {
 
-using Bytes = range_t<const std::uint8_t*>;
 using ByteVector = vector_t<std::uint8_t>;
 
 enum UniversalTag : std::uint32_t {
@@ -45,14 +44,14 @@ enum UniversalTag : std::uint32_t {
 
 constexpr std::uint8_t kIndefiniteLength = 0x80;
 
-ByteVector ToVector(Bytes bytes) { return ByteVector(bytes.begin(), bytes.end()); }
+ByteVector ToVector(byte_range_t bytes) { return ByteVector(bytes.begin(), bytes.end()); }
 
-std::string_view ToText(Bytes bytes) {
+std::string_view ToText(byte_range_t bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
 // Two's complement, the highest byte first.
-std::int64_t ToInteger(Bytes bytes) {
+std::int64_t ToInteger(byte_range_t bytes) {
   auto value = static_cast<std::uint64_t>(bytes[0] & 0x80 ? -1 : 0);
   for (const std::uint8_t byte : bytes) value = value << 8 | byte;
   return static_cast<std::int64_t>(value);
@@ -64,7 +63,7 @@ std::uint8_t ReverseBits(std::uint8_t byte) {
   return static_cast<std::uint8_t>((byte & 0x55) << 1 | (byte & 0xAA) >> 1);
 }
 
-result_t DecodeBitString(Bytes content, variant_t& value) {
+result_t DecodeBitString(byte_range_t content, variant_t& value) {
   ByteVector bits;
   if (content.size() >= 2) {
     const std::uint8_t unused = content[0];
@@ -97,7 +96,7 @@ result_t DecodeOctetString(const BerReader& item, variant_t& value) {
   return sOk;
 }
 
-result_t DecodeObjectIdentifier(Bytes content, variant_t& value) {
+result_t DecodeObjectIdentifier(byte_range_t content, variant_t& value) {
   constexpr int kMostBytes = 4;
   string_t text;
   StringFormatter format(text);
@@ -121,7 +120,7 @@ result_t DecodeObjectIdentifier(Bytes content, variant_t& value) {
   return sOk;
 }
 
-result_t DecodeUtf8String(Bytes content, variant_t& value) {
+result_t DecodeUtf8String(byte_range_t content, variant_t& value) {
   wstring_t text;
   const result_t result =
       text::ConvertEx<text::Utf8CharConverter, text::Utf16CharConverter>(ToText(content), text);
@@ -129,7 +128,7 @@ result_t DecodeUtf8String(Bytes content, variant_t& value) {
   return result;
 }
 
-result_t DecodeBmpString(Bytes content, variant_t& value) {
+result_t DecodeBmpString(byte_range_t content, variant_t& value) {
   if (content.size() % 2 != 0) return eInvalidSize;
   wstring_t text;
   text.resize_uninitialized(content.size() / 2);
@@ -140,7 +139,7 @@ result_t DecodeBmpString(Bytes content, variant_t& value) {
   return sOk;
 }
 
-result_t DecodeTime(Bytes content, BerTimeKind kind, variant_t& value) {
+result_t DecodeTime(byte_range_t content, BerTimeKind kind, variant_t& value) {
   datetime_t time;
   const result_t result = ParseBerTime(ToText(content), kind, time);
   if (Succeeded(result)) value = time;
@@ -148,7 +147,7 @@ result_t DecodeTime(Bytes content, BerTimeKind kind, variant_t& value) {
 }
 
 result_t DecodeItem(const BerReader& item, variant_t& value) {
-  const Bytes content = item.content();
+  const byte_range_t content = item.content();
   switch (item.tag_number()) {
     case kBoolean:
       if (content.size() != 1) return eInvalidSize;

@@ -44,7 +44,7 @@ result_t FindBerEnd(const std::uint8_t* item, const std::uint8_t* end, std::size
 class BerReader {
  public:
   BerReader() = default;
-  explicit BerReader(range_t<const std::uint8_t*> data)
+  explicit BerReader(byte_range_t data)
       : begin_(data.begin()), end_(data.end()), cursor_(begin_), item_(end_), content_end_(end_) {}
 
   // Reads the header that comes next: the first item's, then that of what the current item holds.
@@ -74,7 +74,7 @@ class BerReader {
   std::uint32_t tag_class() const { return tag_class_; }
   std::uint32_t tag_number() const { return tag_number_; }
   bool constructed() const { return constructed_; }
-  range_t<const std::uint8_t*> content() const { return {content_end_ - length_, content_end_}; }
+  byte_range_t content() const { return {content_end_ - length_, content_end_}; }
 
  private:
   bool HasItem() const { return begin_ && item_ < end_; }

@@ -49,7 +49,7 @@ class ComponentFactory : public FactoryBase {
 };
 
 inline constexpr char kFreeObjectFailed[] = "Object2Factory";
-inline constexpr char kSerializerFailed[] = "Can't create object";
+inline constexpr char kProcessHeapFailed[] = "Can't create object";
 
 template <const char* kFailure, class T, class... Locator>
 class FreeFactory : public FactoryBase {
@@ -82,9 +82,9 @@ template <class T, class... Locator>
 inline constexpr Dispatcher kFreeFactory =
     &detail::GetFactory<detail::FreeFactory<detail::kFreeObjectFailed, T, Locator...>>;
 
-// The factory of a serializer: makes T(locator) on the process heap.
+// The factory of a component that lives on the process heap, whatever the locator's allocator is.
 template <class T>
-inline constexpr Dispatcher kSerializerFactory =
-    &detail::GetFactory<detail::FreeFactory<detail::kSerializerFailed, T, IServiceLocator*>>;
+inline constexpr Dispatcher kProcessHeapFactory =
+    &detail::GetFactory<detail::FreeFactory<detail::kProcessHeapFailed, T, IServiceLocator*>>;
 
 }  // namespace oxu

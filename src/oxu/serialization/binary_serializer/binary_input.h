@@ -18,13 +18,13 @@ namespace oxu {
 
 class BinaryInput {
  public:
-  explicit BinaryInput(range_t<const std::uint8_t*> bytes)
+  explicit BinaryInput(byte_range_t bytes)
       : begin_(bytes.begin()), at_(bytes.begin()), limit_(bytes.end()) {}
 
   std::uint64_t position() const { return static_cast<std::uint64_t>(at_ - begin_); }
   std::size_t left() const { return static_cast<std::size_t>(limit_ - at_); }
   // What is left. The reader moves on with Skip.
-  range_t<const std::uint8_t*> rest() const { return {at_, limit_}; }
+  byte_range_t rest() const { return {at_, limit_}; }
   // At most left().
   void Skip(std::size_t size) { at_ += size; }
 

@@ -13,9 +13,9 @@ namespace oxu {
 namespace {
 
 constexpr ClassEntry kSerializationServices[] = {
-    {CLSID_StorageSerializer, kSerializerFactory<StorageSerializer>},
-    {CLSID_StorageSerializerFactory, kSerializerFactory<StorageSerializerFactory>},
-    {CLSID_BinarySerializer, kSerializerFactory<BinarySerializer>},
+    {CLSID_StorageSerializer, kProcessHeapFactory<StorageSerializer>},
+    {CLSID_StorageSerializerFactory, kProcessHeapFactory<StorageSerializerFactory>},
+    {CLSID_BinarySerializer, kProcessHeapFactory<BinarySerializer>},
     {CLSID_RegistryStorageFactory, kComponentFactory<RegistryStorageFactory>},
     {CLSID_SerializableDataStorageFactory, kComponentFactory<SerializableDataStorageFactory>},
     {CLSID_FreeStorageAdapterFactory, kComponentFactory<FreeStorageAdapterFactory>},

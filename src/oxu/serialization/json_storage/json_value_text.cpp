@@ -125,7 +125,7 @@ struct JsonMaker {
   result_t operator()(const string_t& string) const { return Make(string, true); }
   result_t operator()(const wstring_t& string) const { return Make(text::ToUtf8(string), true); }
   // 0a ff 10
-  result_t operator()(const range_t<const std::uint8_t*>& bytes) const {
+  result_t operator()(const byte_range_t& bytes) const {
     string_t text;
     text.resize_uninitialized(bytes.empty() ? 0 : bytes.size() * 3 - 1);
     char* out = text.data();
@@ -137,7 +137,7 @@ struct JsonMaker {
     return Make(text, true);
   }
   result_t operator()(const vector_t<std::uint8_t>& bytes) const {
-    return (*this)(range_t<const std::uint8_t*>(bytes));
+    return (*this)(byte_range_t(bytes));
   }
   template <class Other>
   requires(!std::is_arithmetic_v<Other>) result_t operator()(const Other&) const {
@@ -204,7 +204,7 @@ struct ValueReader {
     return Checked(Succeeded(text::ConvertEx<Utf8, Utf16>(text, string)));
   }
   // Bytes that their owner lets be overwritten.
-  result_t operator()(range_t<const std::uint8_t*>& bytes) const {
+  result_t operator()(byte_range_t& bytes) const {
     auto* out = const_cast<std::uint8_t*>(bytes.begin());
     const result_t result = ReadBytes(text, [&](std::uint8_t byte) {
       if (out == bytes.end()) return eOutOfSpace;

@@ -17,7 +17,6 @@ using platform::Error;
 using platform::KeyValue;
 using Utf8 = text::Utf8CharConverter;
 using Utf16 = text::Utf16CharConverter;
-using ByteRange = range_t<const std::uint8_t*>;
 
 struct Writer {
   template <std::integral Number>
@@ -32,7 +31,7 @@ struct Writer {
   void operator()(double number) const {
     std::uint8_t bytes[sizeof number];
     std::memcpy(bytes, &number, sizeof number);
-    (*this)(ByteRange(bytes, bytes + sizeof bytes));
+    (*this)(byte_range_t(bytes, bytes + sizeof bytes));
   }
   void operator()(const wstring_t& text) const {
     stored = KeyValue::OfText({text.c_str(), text.size() + 1});
@@ -42,10 +41,10 @@ struct Writer {
     ThrowIfFailed(text::ConvertEx<Utf8, Utf16>(text, wide));
     (*this)(wide);
   }
-  void operator()(const ByteRange& bytes) const {
+  void operator()(const byte_range_t& bytes) const {
     stored = KeyValue{platform::kValueBinary, {bytes.begin(), bytes.end()}};
   }
-  void operator()(const vector_t<std::uint8_t>& bytes) const { (*this)(ByteRange(bytes)); }
+  void operator()(const vector_t<std::uint8_t>& bytes) const { (*this)(byte_range_t(bytes)); }
   template <class Other>
   requires(!std::is_arithmetic_v<Other>) void operator()(const Other&) const {}
 
@@ -105,7 +104,7 @@ struct Reader {
   }
 
   // Bytes that their owner lets be overwritten.
-  Error operator()(ByteRange& bytes) const {
+  Error operator()(byte_range_t& bytes) const {
     const string_t data = ToNarrowData(stored);
     if (data.size() > bytes.size()) return platform::kNotEnoughMemory;
     std::copy(data.begin(), data.end(), const_cast<std::uint8_t*>(bytes.data()));

@@ -2,7 +2,9 @@
 // around it, the vector. The descriptor itself is never changed.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <initializer_list>
 
 #include <oxu/runtime/value/any.h>
 #include <oxu/runtime/value/descriptor.h>
@@ -35,17 +37,33 @@ enum class RecordLevel {
 // Basic types above this one have no variant of their own.
 inline constexpr std::uint32_t kLastVariantType = 65;
 
-// The tag of the variant that can hold a value of a basic type; 0 when there is none.
+// The tags of the variants that can hold values of the basic types.
+inline constexpr auto kVariantTags = [] {
+  std::array<std::uint8_t, kLastVariantType + 1> tags = {};
+  const auto set = [&](types::VariantTag tag, std::initializer_list<std::uint32_t> held) {
+    for (const std::uint32_t type : held) tags[type] = static_cast<std::uint8_t>(tag);
+  };
+  set(types::kVariantBool, {6, kTypeBool});
+  set(types::kVariantInt8, {kTypeChar, kTypeInt8});
+  set(types::kVariantInt16, {kTypeInt16});
+  set(types::kVariantInt32, {13, kTypeInt32, 53, 54});
+  set(types::kVariantInt64, {kTypeInt64});
+  set(types::kVariantUint8, {2});
+  set(types::kVariantUint16, {3, 8});
+  set(types::kVariantUint32, {4, 11, 14, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 60, 61, 62, 63});
+  set(types::kVariantUint64, {5, 30});
+  set(types::kVariantDouble, {kTypeDouble});
+  set(types::kVariantDateTime, {kTypeDateTime});
+  set(types::kVariantString, {kTypeString, 65});
+  set(types::kVariantWideString, {kTypeWideString});
+  set(types::kVariantByteRange, {kTypeByteRange});
+  return tags;
+}();
+
+// kVariantEmpty when there is none.
 constexpr std::uint32_t VariantTagOf(std::uint32_t type) {
-  // clang-format off
-  constexpr std::uint8_t kTags[] = {
-      0,  0, 7, 8, 9, 10, 2, 3, 8, 0,  0,  9, 0, 5, 9,  3, 0, 4, 5, 6,  // 0 to 19
-      9,  9, 9, 9, 9, 9,  9, 9, 9, 9,  10, 0, 11, 14, 0, 0, 0, 0, 2, 12,  // 20 to 39
-      0,  16, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0, 0, 5, 5,  0, 0, 0, 0, 0,  // 40 to 59
-      9,  9, 9, 9, 15, 14};
-  // clang-format on
-  if (type == 42) return types::kVariantByteVector;
-  return type <= kLastVariantType ? kTags[type] : 0;
+  if (type > kLastVariantType) return types::kVariantEmpty;
+  return type == 42 ? types::kVariantByteVector : std::uint32_t{kVariantTags[type]};
 }
 
 // A basic value with nothing between it and its field.

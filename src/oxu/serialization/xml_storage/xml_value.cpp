@@ -36,7 +36,7 @@ struct TextWriter {
   void operator()(const wstring_t& string) const {
     ThrowIfFailed(text::ConvertEx<Utf16, Utf8>(string, text));
   }
-  void operator()(const range_t<const std::uint8_t*>& bytes) const {
+  void operator()(const byte_range_t& bytes) const {
     text.resize_uninitialized(bytes.size() * 2);
     char* out = text.data();
     for (const std::uint8_t byte : bytes) {
@@ -44,9 +44,7 @@ struct TextWriter {
       *out++ = text::kUpperHexDigits[byte & 0xF];
     }
   }
-  void operator()(const vector_t<std::uint8_t>& bytes) const {
-    (*this)(range_t<const std::uint8_t*>(bytes));
-  }
+  void operator()(const vector_t<std::uint8_t>& bytes) const { (*this)(byte_range_t(bytes)); }
   template <class Other>
   requires(!std::is_arithmetic_v<Other>) void operator()(const Other&) const {}
 
@@ -103,7 +101,7 @@ struct ValueReader {
     return Succeeded(text::ConvertEx<Utf8, Utf16>(text, string));
   }
   // Bytes that their owner lets be overwritten. No text leaves the range as it was.
-  bool operator()(range_t<const std::uint8_t*>& bytes) const {
+  bool operator()(byte_range_t& bytes) const {
     if (text.empty()) return true;
     const std::size_t count = text.size() / 2;
     if (text.size() % 2 != 0 || count > bytes.size()) return false;

@@ -1,6 +1,6 @@
 #include "oxu/tracing/trace_file/open_trace_file.h"
 
-#include "oxu/runtime/io/shared_file.h"
+#include "oxu/runtime/io/open_without_links.h"
 
 namespace oxu {
 

@@ -333,7 +333,7 @@ TEST_F(RequestTest, SendsStatisticsOfFailuresWhenAsked) {
   EXPECT_TRUE(sent[0].httpRequestDuration);
   EXPECT_EQ(static_cast<result_t>(sent[1].overallErrorCode), eCouldntConnect);
   EXPECT_EQ(sent[1].underlyingLibraryErrorCode, 10061u);
-  EXPECT_EQ(sent[1].underlyingLibraryErrorType, 3u);
+  EXPECT_EQ(sent[1].underlyingLibraryErrorType, http::kLibrarySocket);
   EXPECT_FALSE(sent[1].httpRequestDuration);
 }
 

@@ -123,7 +123,7 @@ TEST_F(TlsTest, LimitsTheTimeForTheHandshake) {
 
 struct Checker : Implements<revocation::IAsyncCertificatesRevocationChecker> {
   Task<CertificateStatus> CheckCertificatesRevocation(string_view_t, revocation::DerChain chain,
-                                                      revocation::Der,
+                                                      oxu::byte_range_t,
                                                       revocation::CheckPolicy policy, datetime_t,
                                                       const optional_t<ProxySettings>&,
                                                       const CancellationToken&, ITracer*) override {

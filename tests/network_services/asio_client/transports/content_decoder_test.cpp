@@ -63,9 +63,9 @@ TEST(ContentDecoder, GivesTheSameHoweverTheInputIsCut) {
       std::string output;
       const result_t result = Guarded([&] {
         for (std::size_t at = 0; at < test.input.size(); at += step) {
-          Bytes input(reinterpret_cast<const std::uint8_t*>(&test.input[at]),
-                      std::min(step, test.input.size() - at));
-          for (Bytes piece; !(piece = decoder->Decode(input)).empty();) {
+          const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&test.input[at]);
+          oxu::byte_range_t input(bytes, bytes + std::min(step, test.input.size() - at));
+          for (oxu::byte_range_t piece; !(piece = decoder->Decode(input)).empty();) {
             EXPECT_LE(piece.size(), kPiece);
             output.append(piece.begin(), piece.end());
           }

@@ -277,9 +277,9 @@ TEST_P(RevocationChecker, TakesAStapleInPlaceOfTheResponder) {
 
 TEST_P(RevocationChecker, ReportsARevocationThatItCantCache) {
   struct FullStorage : Implements<IKeyValueStorage> {
-    result_t GetValue(Der, vector_t<std::uint8_t>*) override { return eNotFound; }
-    result_t SetValue(Der, Der) override { return eOutOfSpace; }
-    result_t DeleteValue(Der) override { return sOk; }
+    result_t GetValue(oxu::byte_range_t, vector_t<std::uint8_t>*) override { return eNotFound; }
+    result_t SetValue(oxu::byte_range_t, oxu::byte_range_t) override { return eOutOfSpace; }
+    result_t DeleteValue(oxu::byte_range_t) override { return sOk; }
   };
   host_->Provide(ObjectPtr<IKeyValueStorage>(MakeObject<FullStorage>()));
   const TestCertificate leaf = Issue({"/revoked", "/good"});

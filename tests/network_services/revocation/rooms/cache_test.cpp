@@ -40,7 +40,7 @@ TEST_F(RevocationCache, KeepsStatusesBetweenRuns) {
   ASSERT_EQ(StoreStatus("a", "new"), sOk);
   Reopen();
   ASSERT_EQ(FindStatus("a"), sOk);
-  EXPECT_EQ(Der(answer_), BytesOf("new"));
+  EXPECT_EQ(oxu::byte_range_t(answer_), BytesOf("new"));
   EXPECT_EQ(info_.validTill, TestTime(2h));
   EXPECT_EQ(info_.creationTime, TestTime());
   EXPECT_EQ(info_.etag, "tag");
@@ -103,7 +103,7 @@ TEST_F(RevocationCache, KeepsWhatItFailsToReplace) {
   storage_->unwritable = "a";
   EXPECT_EQ(StoreStatus("a", "new"), eOutOfSpace);
   ASSERT_EQ(FindStatus("a"), sOk);
-  EXPECT_EQ(Der(answer_), BytesOf("old"));
+  EXPECT_EQ(oxu::byte_range_t(answer_), BytesOf("old"));
 }
 
 TEST_F(RevocationCache, BeginsAnewAfterDamagedIndexes) {

@@ -68,8 +68,9 @@ class ScriptedClient : public Implements<IObjectFactory, IHttpClientFactory, IHt
                                                IAsyncRequest** request) override {
     return Ask(url, callback, request);
   }
-  result_t CheckOcspStapplingStatus(ICertRevokeCache*, Der, const std::vector<X509*>&, datetime_t,
-                                    X509_STORE*, IRevocationRequestCallback* callback) override {
+  result_t CheckOcspStapplingStatus(ICertRevokeCache*, oxu::byte_range_t, const std::vector<X509*>&,
+                                    datetime_t, X509_STORE*,
+                                    IRevocationRequestCallback* callback) override {
     return Ask("staple", callback, nullptr);
   }
 
@@ -192,7 +193,7 @@ TEST_F(CallbackFacade, HasOneHarmlessClientForEachStrategy) {
 
 TEST_F(CallbackFacade, RefusesChainsThatItCantRead) {
   const auto outcome = MakeObject<CheckOutcome>();
-  const Der damaged[] = {chain_.der()[0], BytesOf("rubbish")};
+  const oxu::byte_range_t damaged[] = {chain_.der()[0], BytesOf("rubbish")};
   EXPECT_TRUE(Failed(facade_->CheckCertificatesRevocation({}, outcome.get(), nullptr)));
   EXPECT_TRUE(
       Failed(facade_->CheckCertificatesRevocation({damaged, damaged + 2}, outcome.get(), nullptr)));

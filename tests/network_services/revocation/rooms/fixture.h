@@ -18,19 +18,19 @@ using namespace std::chrono_literals;
 
 class MapStorage : public Implements<IKeyValueStorage> {
  public:
-  result_t GetValue(Der key, ByteVector* value) override {
+  result_t GetValue(oxu::byte_range_t key, ByteVector* value) override {
     const auto found = values.find({key.begin(), key.end()});
     if (found == values.end()) return eNotFound;
     *value = ByteVector(found->second.begin(), found->second.end());
     return sOk;
   }
-  result_t SetValue(Der key, Der value) override {
+  result_t SetValue(oxu::byte_range_t key, oxu::byte_range_t value) override {
     if (key == BytesOf(unwritable)) return eOutOfSpace;
     values[{key.begin(), key.end()}].assign(value.begin(), value.end());
     ++writes;
     return sOk;
   }
-  result_t DeleteValue(Der key) override {
+  result_t DeleteValue(oxu::byte_range_t key) override {
     return values.erase({key.begin(), key.end()}) ? sOk : eNotFound;
   }
 

@@ -73,7 +73,8 @@ TEST_F(RevocationStatus, MakesTheRequestThatOpensslMakes) {
                               " && openssl ocsp -issuer issuer.pem -cert leaf.pem -no_nonce"
                               " -reqout request.der";
   ASSERT_EQ(std::system(command.c_str()), 0);
-  EXPECT_EQ(Der(OCSPRequest(tracer(), id_.get())), BytesOf(folder_.Read("request.der")));
+  EXPECT_EQ(oxu::byte_range_t(OCSPRequest(tracer(), id_.get())),
+            BytesOf(folder_.Read("request.der")));
 }
 
 TEST_F(RevocationStatus, JudgesAnOcspAnswerByTheTimeOfTheCheck) {

@@ -9,7 +9,7 @@
 namespace oxu::remoting {
 namespace {
 
-Bytes Text(std::string_view text) {
+byte_range_t Text(std::string_view text) {
   const auto* const first = reinterpret_cast<const std::uint8_t*>(text.data());
   return {first, first + text.size()};
 }
@@ -35,7 +35,7 @@ TEST(StreamReader, SeeksAndDropsAcrossSegments) {
                         Rope::Leaf(Text("fgh"), 1)};
   StreamReader reader;
   ASSERT_EQ(reader.Assign(Rope::Composite(nodes), 1), sOk);
-  Bytes piece;
+  byte_range_t piece;
   ASSERT_EQ(reader.Seek(kSeekBegin, 3), sOk);
   reader.GetChunk(10, &piece);
   EXPECT_EQ(piece, Text("de"));

@@ -190,7 +190,7 @@ void CheckMethod(ScriptedChannel& channel, IStub& stub, std::uint32_t index,
 
   // Neither a byte less, wherever it is cut, nor one more.
   for (std::size_t size = 0; size < request.size(); ++size) {
-    EXPECT_EQ(channel.Invoke(stub, index, Bytes(request).first(size), &answer), eSendFailed)
+    EXPECT_EQ(channel.Invoke(stub, index, byte_range_t(request).first(size), &answer), eSendFailed)
         << size;
   }
   EXPECT_EQ(channel.Invoke(stub, index, Join({request, {0}}), &answer), eUnreadableMessage);

@@ -10,7 +10,7 @@
 #include <oxu/runtime/file_io.h>
 #include <oxu/runtime/implements.h>
 
-#include "oxu/runtime/io/shared_file.h"
+#include "oxu/runtime/io/open_without_links.h"
 #include "oxu/runtime/process/live_objects.h"
 #include "support/child_process.h"
 #include "support/temporary_folder.h"

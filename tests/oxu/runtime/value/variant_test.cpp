@@ -58,7 +58,7 @@ TEST_F(VariantTest, KeepsEachTypeUnderItsTag) {
       {thing, 13},
       {LongText(), 14},
       {wstring_t(u"wide"), 15},
-      {range_t<const std::uint8_t*>(kBytes, kBytes + 2), 16},
+      {byte_range_t(kBytes, kBytes + 2), 16},
       {anyptr_t(Described()), 17},
       {vector_t<std::uint8_t>{1, 2}, 0x1007},
   };
@@ -76,7 +76,7 @@ TEST_F(VariantTest, KeepsEachTypeUnderItsTag) {
           if constexpr (std::is_same_v<T, anyptr_t>) {
             EXPECT_NE(result->get_if<T>()->object(), value.object());
             EXPECT_EQ(result->get_if<T>()->template get<Described>().text, kLong);
-          } else if constexpr (std::is_same_v<T, range_t<const std::uint8_t*>>) {
+          } else if constexpr (std::is_same_v<T, byte_range_t>) {
             EXPECT_EQ(result->get_if<T>()->data(), kBytes);
           } else {
             EXPECT_TRUE(*result->get_if<T>() == value);

@@ -162,7 +162,7 @@ TEST_F(JsonStorageTest, KeepsValuesInTheirForms) {
       {wstring_t(u"\u00E9\U0001F600"), "\"\xC3\xA9\xF0\x9F\x98\x80\""},
       {vector_t<std::uint8_t>(bytes, bytes + 3), R"("0a ff 10")"},
       {vector_t<std::uint8_t>(), R"("")"},
-      {range_t<const std::uint8_t*>(bytes, bytes + 3), R"("0a ff 10")"},
+      {byte_range_t(bytes, bytes + 3), R"("0a ff 10")"},
   };
   for (const auto& test : kCases) {
     const Storage root = Create();
@@ -171,7 +171,7 @@ TEST_F(JsonStorageTest, KeepsValuesInTheirForms) {
 
     const Storage copy = Open(content());
     test.value.Visit([&]<class T>(const T& expected) {
-      if constexpr (std::is_same_v<T, range_t<const std::uint8_t*>>) {
+      if constexpr (std::is_same_v<T, byte_range_t>) {
         std::uint8_t room[4] = {};
         T small(room, room + 2);
         variant_t target = variant_t::Reference(small);

@@ -157,7 +157,7 @@ TEST_F(RegistryStorageTest, GivesEachTypeItsForm) {
       {variant_t::Reference(number), {platform::kValueBinary, {0, 0, 0, 0, 0, 0, 0xE0, 0x3F}}},
       {string_t("ä"), KeyValue::OfText(u"ä\0"sv)},
       {wstring_t(u"ä"), KeyValue::OfText(u"ä\0"sv)},
-      {range_t<const std::uint8_t*>(bytes, bytes + 3), {platform::kValueBinary, {1, 2, 3}}},
+      {byte_range_t(bytes, bytes + 3), {platform::kValueBinary, {1, 2, 3}}},
       {vector_t<std::uint8_t>(), {platform::kValueBinary, {}}},
   };
   for (const auto& [value, form] : values) {
@@ -232,8 +232,8 @@ TEST_F(RegistryStorageTest, ReadsValuesAsTheTypeThatIsAskedFor) {
 
   expect(text(u"ä"), vector_t<std::uint8_t>(), sOk, vector_t<std::uint8_t>{0xC3, 0xA4, 0});
   std::uint8_t room[4] = {};
-  const range_t<const std::uint8_t*> range(room, room + 3);
-  expect(binary({1, 2}), range, sOk, range_t<const std::uint8_t*>(room, room + 2));
+  const byte_range_t range(room, room + 3);
+  expect(binary({1, 2}), range, sOk, byte_range_t(room, room + 2));
   EXPECT_EQ(room[1], 2);
   expect(binary({1, 2, 3, 4}), range, eOutOfMemory, range);
 }

@@ -135,7 +135,7 @@ TEST_F(XmlStorageTest, WritesValuesInTheirTextForms) {
       {wstring_t(u"&#x41;"), "&amp;#x41;"},
       {wstring_t(u"a\0b", 3), "a&#x00;b"},
       {vector_t<std::uint8_t>(bytes, bytes + 2), "0AFF"},
-      {range_t<const std::uint8_t*>(bytes, bytes + 2), "0AFF"},
+      {byte_range_t(bytes, bytes + 2), "0AFF"},
   };
   for (const auto& test : kCases) {
     const Storage root = Open();
@@ -145,7 +145,7 @@ TEST_F(XmlStorageTest, WritesValuesInTheirTextForms) {
     // Reads it back into a variant that holds something else of the same type.
     const Storage copy = Open(text::ToUtf8(text_).c_str());
     test.value.Visit([&]<class T>(const T& expected) {
-      if constexpr (std::is_same_v<T, range_t<const std::uint8_t*>>) {
+      if constexpr (std::is_same_v<T, byte_range_t>) {
         std::uint8_t room[3] = {};
         T range(room, room + 3);
         variant_t target = variant_t::Reference(range);

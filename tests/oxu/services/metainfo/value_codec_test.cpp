@@ -90,7 +90,7 @@ TEST(ValueCodec, ConvertsBetweenTextValueAndBytes) {
     alignas(8) char restored[32];
     form.type->operations->Construct(restored, nullptr);
     bytes.push_back(0xFF);  // of whatever comes next
-    range_t<const std::uint8_t*> input(bytes);
+    byte_range_t input(bytes);
     EXPECT_EQ(codec.RestoreBinary(nullptr, restored, &input), sOk);
     EXPECT_EQ(input.size(), 1u);
 
@@ -144,7 +144,7 @@ TEST(ValueCodec, RefusesBytesOfOtherForms) {
   for (const auto& bad : kCases) {
     alignas(8) char value[32];
     bad.type->operations->Construct(value, nullptr);
-    range_t<const std::uint8_t*> input(bad.bytes);
+    byte_range_t input(bad.bytes);
     EXPECT_EQ(CodecOf(bad.type).RestoreBinary(nullptr, value, &input), bad.result)
         << bad.type->name;
     EXPECT_EQ(input.size(), bad.left) << bad.type->name;

@@ -1,4 +1,4 @@
-#include "oxu/runtime/io/shared_file.h"
+#include "oxu/runtime/io/open_without_links.h"
 
 #include <utility>
 

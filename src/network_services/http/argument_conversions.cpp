@@ -1,4 +1,4 @@
-#include "network_services/http/request_arguments.h"
+#include "network_services/http/argument_conversions.h"
 
 #include <algorithm>
 #include <string>

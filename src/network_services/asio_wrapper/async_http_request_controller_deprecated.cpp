@@ -1,4 +1,4 @@
-#include "network_services/asio_wrapper/deprecated_request_controller.h"
+#include "network_services/asio_wrapper/async_http_request_controller_deprecated.h"
 
 #include "network_services/http/masked_trace.h"
 #include "network_services/http/result_codes.h"

@@ -1,4 +1,4 @@
-#include "network_services/curl_client/request_controller.h"
+#include "network_services/curl_client/http_async_operation_controller.h"
 
 #include "network_services/curl_client/route/kerberos_token.h"
 #include "network_services/http/error_statistics.h"
@@ -339,7 +339,7 @@ void Controller::ReportStatistics() {
   HttpErrorInfo info;
   info.requestInfo = MakeRequestInfo(
       request.type, via_proxy ? oxu::ip_endpoint_t() : outcome_.endpoint, request.url.text);
-  info.httpClientFeaturesFlags = 1;
+  info.httpClientFeaturesFlags = kHttpStackLibcurl;
   info.versionId = PackVersion(GetModuleVersionString());
   info.overallErrorCode = static_cast<std::uint32_t>(outcome_.result);
   info.resultHttpStatusCode = status;
@@ -347,7 +347,7 @@ void Controller::ReportStatistics() {
   info.requestInfoFlags = MakeRequestInfoFlags(
       request.url.https, outcome_.http2, tls.supportedTlsVersion, tls.checkCertificateRevocation);
   info.underlyingLibraryErrorCode = static_cast<std::uint64_t>(outcome_.code);
-  info.underlyingLibraryErrorType = 1;
+  info.underlyingLibraryErrorType = kLibraryLibcurl;
   request.timings.FillErrorInfo(info);
   log_(kTraceDebug) << " HttpErrorInfo: " << info;
 

@@ -1,4 +1,4 @@
-#include "network_services/asio_wrapper/request_settings.h"
+#include "network_services/asio_wrapper/request_arguments.h"
 
 #include "network_services/asio_client/transport/content_decoder.h"
 #include "network_services/http/headers.h"
