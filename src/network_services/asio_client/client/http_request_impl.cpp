@@ -76,9 +76,7 @@ HttpRequestImpl::HttpRequestImpl(std::shared_ptr<ClientServices> client, Request
       request_(std::move(request)),
       target_(request_.url),
       authorization_(*client_, tracer_.get(), request_, target_.host()),
-      proxies_(*client_, tracer_.get(), request_, target_, stop_),
-      resolution_(*client_, tracer_.get(), stop_, request_.connectTimeout),
-      tls_(*client_, tracer_.get(), request_, target_),
+      connection_(*client_, tracer_.get(), request_, target_, timings_, source_, caller_),
       upload_(*client_, tracer_.get(), request_),
       progress_(tracer_, request_.httpProgressInfo),
       response_(*client_->io),
@@ -174,7 +172,7 @@ Step<bool> HttpRequestImpl::FollowRedirect() {
   if (automatic_sni_ && target_.host_name() != request_.customSni) {
     automatic_sni_ = false;
     request_.customSni.clear();
-    tls_.ClearCustomSni();
+    connection_.tls().ClearCustomSni();
     Trace(tracer_, kTraceInfo) << "custom sni was cleared for redirect request to different url";
   }
   ++redirects_;
@@ -190,8 +188,7 @@ Step<bool> HttpRequestImpl::FollowRedirect() {
   authorization_.Restart();
   may_withhold_body_ = true;
   co_await StopTransport();
-  http2_ = {};
-  ReleaseConnection();
+  connection_.Release();
   co_return true;
 }
 
@@ -208,13 +205,13 @@ void HttpRequestImpl::Deliver() {
   const auto response = std::make_shared<HttpResponseMessage>();
   response->statusCode = transport_->GetStatusCode();
   response->headers = transport_->GetResponseHeaders();
-  if (!proxies_.InUse()) response->serverEndpoint = transport_->GetRemoteEndpoint();
+  if (!connection_.proxies().InUse()) response->serverEndpoint = transport_->GetRemoteEndpoint();
   response->redirectUrl = unfollowed_location_;
   response->effectiveUrl = target_.url();
   if (!request_.body.output.is_valid()) response->body = output_.create_istream();
   response->bodyDone = body_done_.GetTask();
 
-  resolution_.OnResponse();
+  connection_.resolution().OnResponse();
   Trace(tracer_, kTraceInfo) << "give response to client";
   response_.Set(response);
 }
@@ -222,10 +219,10 @@ void HttpRequestImpl::Deliver() {
 Step<> HttpRequestImpl::ReadBody() {
   co_await transport_->ReadResponseHttpBody();
   Trace(tracer_, kTraceDebug) << "ReadResponseHttpBody end";
-  if (!connection_) co_return;
+  if (transport_->IsHttp2()) co_return;
   Trace(tracer_, kTraceInfo) << "Close outStram. Connection header "
                              << FindHeaderValue(transport_->GetResponseHeaders(), "Connection");
-  connection_->SetKeepAlive(CanReuseConnection() && !authorization_.BindsConnection());
+  if (!authorization_.BindsConnection()) connection_.OnAnswered(*transport_);
 }
 
 result_t HttpRequestImpl::ToResult(std::exception_ptr failure) const {
@@ -240,10 +237,8 @@ result_t HttpRequestImpl::ToResult(std::exception_ptr failure) const {
 http::HttpErrorInfo HttpRequestImpl::MakeErrorInfo(result_t result,
                                                    std::exception_ptr failure) const {
   ip_endpoint_t server;
-  if (proxies_.empty() && connection_) {
-    server = connection_->GetRemoteEndpoint();
-  } else if (proxies_.empty() && transport_) {
-    server = transport_->GetRemoteEndpoint();
+  if (connection_.proxies().empty()) {
+    server = transport_ ? transport_->GetRemoteEndpoint() : connection_.GetRemoteEndpoint();
   }
   const TlsConfig& tls = client_->settings.tlsConfig;
 
@@ -252,8 +247,8 @@ http::HttpErrorInfo HttpRequestImpl::MakeErrorInfo(result_t result,
   info.httpClientFeaturesFlags = http::kHttpStackOwn;
   info.versionId = http::PackVersion(http::GetModuleVersionString());
   info.overallErrorCode = static_cast<std::uint32_t>(result);
-  info.resultHttpStatusCode = transport_ ? transport_->GetStatusCode() : 0;
-  info.proxyAuth = http::ProxyAuthValue(proxies_.current());
+  info.resultHttpStatusCode = transport_ ? transport_->GetStatusCode() : connection_.tunnel_status();
+  info.proxyAuth = http::ProxyAuthValue(connection_.proxies().current());
   info.requestInfoFlags =
       http::MakeRequestInfoFlags(target_.is_https(), transport_ && transport_->IsHttp2(),
                                  tls.supportedTlsVersion, tls.checkCertificateRevocation);
@@ -270,7 +265,7 @@ void HttpRequestImpl::Report(result_t result, std::exception_ptr failure) {
     Trace(tracer_, kTraceInfo) << "ReportHttpsErrors is not set";
     return;
   }
-  tls_.ReportErrors(result);
+  connection_.tls().ReportErrors(result);
   if (client_->HasFlag(http::kStatisticsClient)) {
     Trace(tracer_, kTraceInfo) << "HttpErrorInfo is disabled";
     return;
@@ -292,22 +287,20 @@ Step<> HttpRequestImpl::Complete(std::exception_ptr failure) {
     finished_.Set();
   });
   const result_t result = ToResult(failure);
-  PauseConnectTimeout();
+  connection_.limit().Pause();
   if (timings_.IsRunning(RequestPhase::kTransfer)) timings_.OnStop(RequestPhase::kTransfer);
   Trace(tracer_, kTraceInfo) << " all done { " << http::HttpsResultCodeWithText(result);
 
   Guarded(tracer_, nullptr, [&] { Report(result, failure); });
   Guarded(tracer_, nullptr, [&] {
     if (Failed(result)) {
-      if (http2_ && http2_->status() == eNotInitialized) http2_->OnSessionError(result);
-      resolution_.OnFailure();
-    } else if (!joined_http2_session_ && !(connection_ && connection_->IsReusedFromPool())) {
-      proxies_.UpdateProxyAuthentication(result, transport_->GetStatusCode());
+      connection_.OnFailure(result);
+    } else {
+      connection_.OnSuccess(transport_->GetStatusCode());
     }
   });
   co_await StopTransport();
-  Guarded(tracer_, nullptr, [&] { ReleaseConnection(); });
-  http2_ = {};
+  Guarded(tracer_, nullptr, [&] { connection_.Release(); });
 
   // The caller hears of the end last: its streams are then its own again, and its next request
   // finds this one's connection.

@@ -1,9 +1,8 @@
 // One request, from the choice of its protocol to the report of how it went. Start and
 // CancelAndWait are for other threads; all else runs on the I/O thread.
 //
-//   http_request_impl.cpp    the whole: redirects, the answer's delivery, the end
-//   request_connection.cpp   getting a connection: HTTP/2 sessions, proxies, tunnels, TLS
-//   request_exchange.cpp     sending over it, and reading what comes back
+//   http_request_impl.cpp   the whole: redirects, the answer's delivery, the end
+//   request_exchange.cpp    sending the request until there is an answer to it
 #pragma once
 
 #include <memory>
@@ -11,16 +10,10 @@
 
 #include "network_services/asio_client/client/auth/server_authorization.h"
 #include "network_services/asio_client/client/client_services.h"
-#include "network_services/asio_client/client/proxy_chain.h"
+#include "network_services/asio_client/client/request_connection.h"
 #include "network_services/asio_client/client/request_upload.h"
-#include "network_services/asio_client/client/tls_connection_state.h"
-#include "network_services/asio_client/connection/tcp_connection_pool.h"
-#include "network_services/asio_client/http1/http1_transport.h"
-#include "network_services/asio_client/http2/http2_session_cache.h"
 #include "network_services/http/request_timings.h"
-#include "oxu/runtime/time/clock.h"
 #include "oxu/threading/io_context/timeout.h"
-#include "oxu/threading/io_context/timers.h"
 #include "platform/threads/event.h"
 
 namespace network_casablanca {
@@ -36,8 +29,6 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
   void CancelAndWait();
 
  private:
-  enum ReleaseState { kHeld = 0, kPooled = 1, kDead = 2, kClosed = 4 };
-
   void ApplyEndpoint();
   oxu::Step<> Run();
   oxu::string_view_t GetRedirectLocation() const;
@@ -50,36 +41,16 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
   void Report(oxu::result_t result, std::exception_ptr failure);
   oxu::Step<> Complete(std::exception_ptr failure);
 
-  // Each of these three ends with the header of the answer read.
+  // Ends with the header of the answer read.
   oxu::Step<> Exchange();
-  oxu::Step<> ExchangeOverAnyConnection();
-  oxu::Step<> ExchangeOverOwnConnection();
-  oxu::Step<bool> JoinHttp2Session();
-  bool ReplaceDeadConnection();
-  // These answer whether another attempt is to follow.
-  oxu::Step<bool> Attempt(bool use_pool);
-  oxu::Step<bool> HandleTunnelAnswer();
-  oxu::Step<bool> HandleProxyRefusal(std::uint16_t status);
-  oxu::Step<bool> NeedsAnotherLeg();
-
-  void TraceAttempt() const;
-  oxu::Step<> Connect(bool use_pool);
-  oxu::Step<> UpgradeToSsl();
-  void ChooseProtocol();
-  void ReportConnection(http::ConnectionEvent event, const oxu::ip_endpoint_t& endpoint) const;
-  void ReleaseConnection();
-  void CloseConnection(ReleaseState state);
-  // The time for connecting runs only while no request is being sent.
-  void ResumeConnectTimeout();
-  void PauseConnectTimeout();
-
+  bool MayRepeat(const std::exception_ptr& failure);
   oxu::Step<> SendRequest();
-  oxu::Step<> SendConnectRequest();
-  void CreateTransport(const RequestSettings& request, Http1Route route);
   oxu::Step<> SendRequestAndReadHeaders();
+  // Whether the request is to be sent again before there is an answer for the caller.
+  oxu::Step<bool> NeedsAnotherAttempt();
+  oxu::Step<bool> NeedsAnotherLeg();
   oxu::Step<> IgnoreResponseBody();
   oxu::Step<> StopTransport();
-  bool CanReuseConnection() const;
   // Limits what happens while the result lives, when there is a time.
   std::optional<oxu::Timeout> Limit(std::optional<std::uint64_t> milliseconds) const;
 
@@ -98,21 +69,9 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
   std::optional<oxu::string_t> unfollowed_location_;
 
   ServerAuthorization authorization_;
-  ProxyChain proxies_;
-  HostResolution resolution_;
-  TlsConnectionState tls_;
+  RequestConnection connection_;
   RequestUpload upload_;
   ProgressReporter progress_;
-
-  oxu::Stopwatch connecting_;  // since the proxies are known
-  std::optional<std::uint64_t> connect_time_left_;
-  std::optional<oxu::Deadline> connect_deadline_;
-  std::optional<oxu::Timeout> connect_timeout_;
-  std::uint32_t connection_attempts_ = 0;
-  ReleaseState release_state_ = kHeld;
-  std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
-  Http2Lease http2_;
-  bool joined_http2_session_ = false;  // one that another request has connected
 
   // A first leg of NTLM goes without the body, until one turns out not to be challenged.
   bool may_withhold_body_ = true;

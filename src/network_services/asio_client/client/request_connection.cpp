@@ -1,6 +1,8 @@
-// HttpRequestImpl: getting a connection over which the request can be sent.
-#include "network_services/asio_client/client/http_request_impl.h"
+#include "network_services/asio_client/client/request_connection.h"
+
 #include "network_services/asio_client/connection/connection_context.h"
+#include "network_services/asio_client/http1/http1_transport.h"
+#include "network_services/asio_client/http2/http2_transport.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
 #include "network_services/http/printers.h"
@@ -17,10 +19,6 @@ using http::MaskedUrl;
 using http::RequestPhase;
 
 namespace {
-
-// Servers end their sessions after so many requests, and refuse those that came too late: the
-// last of a long queue may hear that from many sessions.
-constexpr int kMaxRefusals = 100;
 
 // Measures a phase of the request while it lives.
 class Phase {
@@ -45,42 +43,58 @@ string_view_t NameOf(ConnectionEvent event) {
 
 }  // namespace
 
-Step<> HttpRequestImpl::Exchange() {
-  for (int refusals = 0;; ++refusals) {
-    try {
-      co_await ExchangeOverAnyConnection();
-      co_return;
-    } catch (...) {
-      const bool refused = transport_ && transport_->WasRefused();
-      if (refused && stop_.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
-      if (!refused || refusals == kMaxRefusals || !upload_.Rewind()) throw;
-      TraceCurrentException(tracer_, "request was refused. repeat ");
-    }
-    co_await StopTransport();
-    http2_ = {};
-  }
+RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
+                                     RequestSettings& request,
+                                     const network::RequestTarget& target,
+                                     http::HttpRequestTimings& timings,
+                                     const CancellationSource& source,
+                                     const CancellationToken& caller)
+    : client_(client),
+      tracer_(tracer),
+      request_(request),
+      target_(target),
+      timings_(timings),
+      source_(source),
+      caller_(caller),
+      limit_(*client_.io, tracer_, source_),
+      proxies_(client_, tracer_, request_, target_, stop_),
+      resolution_(client_, tracer_, stop_, request_.connectTimeout),
+      tls_(client_, tracer_, request_, target_) {}
+
+Step<> RequestConnection::Begin() {
+  use_pool_ = true;
+  limit_.Start(request_.connectTimeout);
+  co_await proxies_.Load();
 }
 
-Step<> HttpRequestImpl::ExchangeOverAnyConnection() {
-  proxies_.Clear();
+Step<> RequestConnection::Open(bool keep) {
+  limit_.Resume();
+  KeepOrRelease(keep);
+  if (http2_) co_return;  // it takes the next request too
   joined_http2_session_ = false;
-  if (client_->settings.httpVersion == http::kHttp2 && target_.is_https()) {
+  if (!connection_ && client_.settings.httpVersion == http::kHttp2 && target_.is_https()) {
     joined_http2_session_ = co_await JoinHttp2Session();
   }
-  if (joined_http2_session_) {
-    co_await SendRequest();
+  for (bool open = joined_http2_session_; !open;) open = co_await Attempt();
+}
+
+// The second leg of a log-on needs the connection of the first.
+void RequestConnection::KeepOrRelease(bool keep) {
+  if (!connection_) return;
+  if (keep) {
+    Trace(tracer_, kTraceInfo) << "Second ntlm/negotiate step. Dont release proxy connection";
   } else {
-    co_await ExchangeOverOwnConnection();
+    ReleaseConnection();
+    proxies_.OnConnectionReleased();
   }
 }
 
 // False: the request needs a connection of its own, which becomes the session's if it holds one.
-Step<bool> HttpRequestImpl::JoinHttp2Session() {
-  std::optional<Timeout> limit;
+Step<bool> RequestConnection::JoinHttp2Session() {
   for (;;) {
     Trace(tracer_, kTraceInfo) << "Get http2 session from cache";
-    http2_ = client_->connections.http2_sessions().GetHttp2Session(target_.port(), target_.host(),
-                                                                   tls_.GetIdentity());
+    http2_ = client_.connections.http2_sessions().GetHttp2Session(target_.port(), target_.host(),
+                                                                  tls_.GetIdentity());
     if (!http2_) ThrowCheckFailedWithMessage("Cant get http2 router from cache");
     result_t status = http2_->status();
     Trace(tracer_, kTraceInfo) << "Got http2 router status "
@@ -102,9 +116,6 @@ Step<bool> HttpRequestImpl::JoinHttp2Session() {
 
     Trace(tracer_, kTraceInfo) << "Got new pending http2 session for router "
                                << http2_.router().get();
-    if (!limit && request_.connectTimeout) {
-      limit.emplace(*client_->io, tracer_, source_, *request_.connectTimeout);
-    }
     try {
       const bool supported = co_await UntilStopped(http2_->ConnectFinished(), stop_);
       status = http2_->status();
@@ -121,81 +132,49 @@ Step<bool> HttpRequestImpl::JoinHttp2Session() {
   }
 }
 
-Step<> HttpRequestImpl::ExchangeOverOwnConnection() {
-  {
-    const std::optional<Timeout> limit = Limit(request_.connectTimeout);
-    co_await proxies_.Load();
-  }
-  connecting_ = Stopwatch();
-  connect_time_left_ = request_.connectTimeout;
-
-  bool use_pool = true;
-  for (bool again = true; again;) {
-    try {
-      again = co_await Attempt(use_pool);
-    } catch (const BoostErrorCodeException&) {
-      if (!ReplaceDeadConnection()) throw;
-      use_pool = false;
-    }
-  }
-}
-
-// The peer may have closed an idle connection long ago. Once it has begun to answer, though, it has
-// acted on the request.
-bool HttpRequestImpl::ReplaceDeadConnection() {
-  if (timings_.IsRunning(RequestPhase::kTransfer)) timings_.OnStop(RequestPhase::kTransfer);
-  if (stop_.IsStopRequested()) {
-    Trace(tracer_, kTraceInfo) << "processing dead connection: request was cancelled";
-    return false;
+bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
+  if (transport.IsHttp2()) {
+    if (!transport.WasRefused()) return false;
+    http2_ = {};
+    return true;
   }
   if (!connection_ || !connection_->IsReusedFromPool()) return false;
-  if (!transport_ || transport_->HasResponseBegun() || !upload_.Rewind()) return false;
-
-  const std::uint64_t elapsed = connecting_.ElapsedMilliseconds();
-  if (request_.connectTimeout && elapsed >= *request_.connectTimeout) {
-    Trace(tracer_, kTraceInfo) << "reused connection seems to be dead. could not create new "
-                                  "connection. no connect timeout left: requestTime "
-                               << elapsed;
-    return false;
-  }
   Trace(tracer_, kTraceInfo)
       << "reused connection seems to be dead. close it and repeat. resuming connection timeout";
-  CloseConnection(kDead);
+  CloseConnection();
   proxies_.ResetAuthentication();
-  authorization_.Restart();
+  use_pool_ = false;
   return true;
 }
 
-Step<bool> HttpRequestImpl::Attempt(bool use_pool) {
-  ResumeConnectTimeout();
-  if (connection_ && (proxies_.HasChallenge() || authorization_.HasChallenge()) &&
-      CanReuseConnection()) {
-    Trace(tracer_, kTraceInfo) << "Second ntlm/negotiate step. Dont release proxy connection";
-  } else if (connection_) {
-    ReleaseConnection();
-    proxies_.OnConnectionReleased();
-  }
-  co_await StopTransport();
+ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(
+    const TransportSettings& settings) const {
+  if (!connection_) return CreateHttp2Transport(settings, http2_.router());
+  return CreateHttp1Transport(settings, connection_,
+                              IsToProxy() ? Http1Route::kProxy : Http1Route::kServer);
+}
 
+Step<bool> RequestConnection::Attempt() {
   if (proxies_.InUse() && proxies_.NeedsLogin()) {
     Trace(tracer_, kTraceInfo) << (target_.is_https() ? " " : "")
                                << "Only ntlm with login is supported request for user & login";
     const bool again = co_await proxies_.RequestCredentials();
     if (!again) ThrowCheckResultFailed(eProxyConnectNoAuth);
-    co_return true;
+    co_return false;
   }
 
-  ++connection_attempts_;
+  ++attempts_;
   TraceAttempt();
   const bool tunnel = target_.is_https() && proxies_.InUse();
+  ObjectPtr<IHttpTransport> proxy;
   try {
-    co_await Connect(use_pool);
-    if (tunnel && !connection_->IsSsl()) co_await SendConnectRequest();
+    co_await Connect();
+    if (tunnel && !connection_->IsSsl()) proxy = co_await SendConnectRequest();
   } catch (...) {
     const result_t result = ResultOf(std::current_exception());
     if (result == eCouldntResolveProxy || result == eCouldntResolveHost ||
         result == eCouldntConnect) {
-      if (proxies_.TryNextProxy(result, 0)) co_return true;
+      if (proxies_.TryNextProxy(result, 0)) co_return false;
     } else if (result == eTimeout || IsTimedOut(source_, caller_)) {
       proxies_.UpdateProxyAuthentication(eTimeout, 0);
     }
@@ -203,31 +182,19 @@ Step<bool> HttpRequestImpl::Attempt(bool use_pool) {
   }
 
   if (target_.is_https() && !connection_->IsSsl()) {
-    if (tunnel) {
-      const bool again = co_await HandleTunnelAnswer();
-      if (again) co_return true;
+    if (proxy) {
+      const bool stands = co_await HandleTunnelAnswer(*proxy);
+      if (!stands) co_return false;
     }
     co_await UpgradeToSsl();
   } else if (tunnel) {
     Trace(tracer_, kTraceInfo) << "Proxy connection was reused for " << MaskedUrl{target_.url()};
   }
   ChooseProtocol();
-  co_await SendRequest();
-
-  if (proxies_.InUse() && !target_.is_https()) {
-    const std::uint16_t status = transport_->GetStatusCode();
-    Trace(tracer_, kTraceInfo) << "Proxy replied " << status;
-    if (status == 403 || status == 407) {
-      co_await IgnoreResponseBody();
-      ResumeConnectTimeout();
-      co_return co_await HandleProxyRefusal(status);
-    }
-    proxies_.OnAccepted();
-  }
-  co_return co_await NeedsAnotherLeg();
+  co_return true;
 }
 
-void HttpRequestImpl::TraceAttempt() const {
+void RequestConnection::TraceAttempt() const {
   const auto trace_try = [&](const char* how, string_view_t host_to_resolve) {
     Trace(tracer_, kTraceInfo) << "TryConnectAndReceiveHeaders" << how << " to "
                                << SchemeName(target_.scheme()) << " " << target_.host_name() << ":"
@@ -249,7 +216,7 @@ void HttpRequestImpl::TraceAttempt() const {
   }
 }
 
-Step<> HttpRequestImpl::Connect(bool use_pool) {
+Step<> RequestConnection::Connect() {
   if (connection_) {
     Trace(tracer_, kTraceInfo) << "Reuse current tcp connection " << connection_.get();
     co_return;
@@ -260,11 +227,11 @@ Step<> HttpRequestImpl::Connect(bool use_pool) {
       .scheme = string_t(SchemeName(target_.scheme())),
       .host = target_.host_name(),
       .port = via_proxy ? proxies_.current().proxyPort : target_.port(),
-      .pool = use_pool ? &client_->connections.pool() : nullptr,
+      .pool = use_pool_ ? &client_.connections.pool() : nullptr,
       .on_connecting = [this](const ip_endpoint_t& endpoint) {
         ReportConnection(ConnectionEvent::kConnecting, endpoint);
       }};
-  if (connect_deadline_) parameters.timeout = connect_deadline_->RemainingMilliseconds();
+  parameters.timeout = limit_.GetRemaining();
   if (target_.is_https()) {
     parameters.partition = tls_.GetIdentity();
     if (via_proxy) parameters.partition.append(" ").append(target_.GetAuthority());
@@ -273,7 +240,7 @@ Step<> HttpRequestImpl::Connect(bool use_pool) {
   if (to_endpoint && request_.m_endpoint->family() == IpFamily::kIpv6) {
     parameters.scope_id = request_.m_endpoint->v6().scope_id;
   }
-  ConnectionContext context(tracer_, client_->io, std::move(parameters));
+  ConnectionContext context(tracer_, client_.io, std::move(parameters));
 
   dns_client::DnsResolveResult resolved;
   if (to_endpoint) {
@@ -294,29 +261,56 @@ Step<> HttpRequestImpl::Connect(bool use_pool) {
   ReportConnection(ConnectionEvent::kConnected, connection_->GetRemoteEndpoint());
 }
 
-Step<bool> HttpRequestImpl::HandleTunnelAnswer() {
-  const std::uint16_t status = transport_->GetStatusCode();
-  Trace(tracer_, kTraceInfo) << " Proxy replied " << status;
-  if (status == 200) {
-    Trace(tracer_, kTraceInfo) << "Proxy tunnel is established with " << proxies_.GetHostAndPort();
-    proxies_.OnAccepted();
-    co_await StopTransport();
-    co_return false;
-  }
+Step<ObjectPtr<IHttpTransport>> RequestConnection::SendConnectRequest() {
+  co_await proxies_.Prepare();
+  RequestSettings request(RequestType::kGet, target_.url());
+  proxies_.AddHeaders(request.headers);
+  ProgressReporter unheard(tracer_, {});
+  const TransportSettings settings{
+      .tracer = ObjectPtr(tracer_),
+      .token = stop_,
+      .url = target_.url(),
+      .request = request,
+      .output = {},
+      .progress = unheard,
+      .io = client_.io,
+      .chunkSize = client_.settings.internalReceiveBufferSize.value_or(0),
+      .traceProtected = client_.trace_protected};
+  const auto transport = CreateHttp1Transport(settings, connection_, Http1Route::kTunnel);
 
-  const bool again = co_await HandleProxyRefusal(status);
-  if (again) {
-    if (proxies_.HasChallenge()) co_await IgnoreResponseBody();
-    co_return true;
-  }
-  CloseConnection(kClosed);
-  ThrowCheckResultFailedWithMessage(
-      eCouldntConnect, "Missing connection for proxy " + std::to_string(release_state_) +
-                           " connection counter " + std::to_string(connection_attempts_));
+  const std::optional<Timeout> limit = LimitRequest();
+  co_await transport->WriteRequestHttpHeaders();
+  co_await transport->ReadReaponseHttpHeaders();
+  tunnel_status_ = transport->GetStatusCode();
+  co_return transport;
 }
 
-Step<bool> HttpRequestImpl::HandleProxyRefusal(std::uint16_t status) {
-  const HttpHeaders& headers = transport_->GetResponseHeaders();
+Step<bool> RequestConnection::HandleTunnelAnswer(IHttpTransport& proxy) {
+  Trace(tracer_, kTraceInfo) << " Proxy replied " << tunnel_status_;
+  if (tunnel_status_ == 200) {
+    Trace(tracer_, kTraceInfo) << "Proxy tunnel is established with " << proxies_.GetHostAndPort();
+    proxies_.OnAccepted();
+    co_return true;
+  }
+
+  const bool again = co_await HandleProxyRefusal(proxy);
+  if (!again) {
+    CloseConnection();
+    ThrowCheckResultFailedWithMessage(
+        eCouldntConnect,
+        "Missing connection for proxy 4 connection counter " + std::to_string(attempts_));
+  }
+  if (proxies_.HasChallenge()) {
+    const std::optional<Timeout> limit = LimitRequest();
+    co_await proxy.ReadAndIgnoreResponseBody();
+  }
+  KeepOrRelease(proxies_.HasChallenge() && CanReuse(proxy));
+  co_return false;
+}
+
+Step<bool> RequestConnection::HandleProxyRefusal(const IHttpTransport& proxy) {
+  const std::uint16_t status = proxy.GetStatusCode();
+  const HttpHeaders& headers = proxy.GetResponseHeaders();
   bool again = true;
   if (status == 407) {
     again = co_await proxies_.HandleAuthenticationRequired(headers);
@@ -327,18 +321,17 @@ Step<bool> HttpRequestImpl::HandleProxyRefusal(std::uint16_t status) {
 
   if (!proxies_.HasChallenge() && FindHeaderValue(headers, "Connection").empty()) {
     Trace(tracer_, kTraceWarning) << "Connection header was not found. Set keepalive to false";
-    CloseConnection(kClosed);
+    CloseConnection();
   }
-  if (!again) PauseConnectTimeout();
   co_return again;
 }
 
-Step<> HttpRequestImpl::UpgradeToSsl() {
+Step<> RequestConnection::UpgradeToSsl() {
   Trace(tracer_, kTraceInfo) << "NeedToUpgradeToSsl";
   co_await tls_.Handshake(*connection_, http2_ && http2_->IsHttp2Supported(), stop_);
   ReportConnection(ConnectionEvent::kTlsHandshakeDone, connection_->GetRemoteEndpoint());
   if (const std::string verdict = tls_.trust_flags();
-      client_->HasFlag(http::kReportZevVerdicts) && !verdict.empty()) {
+      client_.HasFlag(http::kReportZevVerdicts) && !verdict.empty()) {
     http::RemoveHeaders(request_.headers, "qv-zev");
     request_.headers.push_back({"qv-zev", string_t(verdict)});
   }
@@ -352,7 +345,7 @@ Step<> HttpRequestImpl::UpgradeToSsl() {
 }
 
 // Also for a connection from the pool: others may be waiting to hear what the server speaks.
-void HttpRequestImpl::ChooseProtocol() {
+void RequestConnection::ChooseProtocol() {
   if (!http2_) return;
   const bool selected = connection_->GetSelectedProtocol() == "h2";
   Trace(tracer_, kTraceInfo) << "h2 selected " << (selected ? "yes" : "no");
@@ -366,8 +359,8 @@ void HttpRequestImpl::ChooseProtocol() {
   http2_ = {};
 }
 
-void HttpRequestImpl::ReportConnection(ConnectionEvent event, const ip_endpoint_t& endpoint) const {
-  const auto& observer = client_->settings.connectionObserver;
+void RequestConnection::ReportConnection(ConnectionEvent event, const ip_endpoint_t& endpoint) const {
+  const auto& observer = client_.settings.connectionObserver;
   if (!observer) return;
   const string_t proxy_host = proxies_.GetHost();
   http::ConnectionInfo info;
@@ -381,33 +374,53 @@ void HttpRequestImpl::ReportConnection(ConnectionEvent event, const ip_endpoint_
   observer(event, info);
 }
 
-void HttpRequestImpl::ReleaseConnection() {
+bool RequestConnection::CanReuse(const IHttpTransport& transport) {
+  const string_view_t header = FindHeaderValue(transport.GetResponseHeaders(), "Connection");
+  return transport.CanReuseConnection() && !text::EqualsIgnoreCaseAscii(header, "close");
+}
+
+void RequestConnection::OnAnswered(const IHttpTransport& transport) {
+  if (connection_) connection_->SetKeepAlive(CanReuse(transport));
+}
+
+void RequestConnection::Release() {
+  http2_ = {};
+  ReleaseConnection();
+}
+
+void RequestConnection::ReleaseConnection() {
   Trace(tracer_, kTraceInfo) << "Release connection " << connection_.get();
   tls_.Reset();
   if (!connection_) return;
   if (!request_.keepAlive) {
     Trace(tracer_, kTraceInfo) << "keep alive is set to false. release connection";
-    return CloseConnection(kClosed);
+    return CloseConnection();
   }
-  client_->connections.pool().ReleaseConnection(std::move(connection_));
-  release_state_ = kPooled;
+  client_.connections.pool().ReleaseConnection(std::move(connection_));
 }
 
-void HttpRequestImpl::CloseConnection(ReleaseState state) {
+void RequestConnection::CloseConnection() {
   if (connection_) std::exchange(connection_, nullptr)->Close();
-  release_state_ = state;
 }
 
-void HttpRequestImpl::ResumeConnectTimeout() {
-  if (connect_timeout_ || !connect_time_left_) return;
-  connect_deadline_.emplace(*connect_time_left_);
-  connect_timeout_.emplace(*client_->io, tracer_, source_, *connect_time_left_);
+void RequestConnection::OnSuccess(std::uint16_t status) {
+  if (joined_http2_session_ || (connection_ && connection_->IsReusedFromPool())) return;
+  proxies_.UpdateProxyAuthentication(sOk, status);
 }
 
-void HttpRequestImpl::PauseConnectTimeout() {
-  if (!connect_timeout_) return;
-  connect_time_left_ = connect_deadline_->RemainingMilliseconds();
-  connect_timeout_.reset();
+void RequestConnection::OnFailure(result_t result) {
+  if (http2_ && http2_->status() == eNotInitialized) http2_->OnSessionError(result);
+  resolution_.OnFailure();
+}
+
+ip_endpoint_t RequestConnection::GetRemoteEndpoint() const {
+  return connection_ ? connection_->GetRemoteEndpoint() : ip_endpoint_t{};
+}
+
+std::optional<Timeout> RequestConnection::LimitRequest() const {
+  if (!request_.requestTimeout) return std::nullopt;
+  return std::optional<Timeout>(std::in_place, *client_.io, tracer_, source_,
+                                *request_.requestTimeout);
 }
 
 }  // namespace network_casablanca

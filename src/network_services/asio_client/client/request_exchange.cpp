@@ -1,23 +1,79 @@
-// HttpRequestImpl: sending over the connection that it has, and reading what comes back.
+// HttpRequestImpl: sending the request, as often as it takes, until there is an answer to it.
 #include "network_services/asio_client/client/http_request_impl.h"
-#include "network_services/asio_client/http2/http2_transport.h"
+#include "network_services/asio_client/http2/nghttp_error.h"
 #include "network_services/http/headers.h"
+#include "network_services/socket/boost_error.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_casablanca {
 
 using namespace oxu;
 
+namespace {
+
+// Servers end their sessions after so many requests, and refuse those that came too late: the
+// last of a long queue may hear that from many sessions.
+constexpr int kMostRepeats = 100;
+
+// Whether it was the connection that failed, and not the caller's body or a limit.
+bool IsOfConnection(const std::exception_ptr& failure) {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const network_services::BoostErrorCodeException&) {
+    return true;
+  } catch (const network_services::NgHttpErrorCodeException&) {
+    return true;
+  } catch (...) {
+    return false;
+  }
+}
+
+}  // namespace
+
+Step<> HttpRequestImpl::Exchange() {
+  co_await connection_.Begin();
+  int repeats = 0;
+  for (bool again = true; again;) {
+    const bool keep = transport_ && RequestConnection::CanReuse(*transport_) &&
+                      (connection_.proxies().HasChallenge() || authorization_.HasChallenge());
+    co_await StopTransport();
+    try {
+      co_await connection_.Open(keep);
+      co_await SendRequest();
+      again = co_await NeedsAnotherAttempt();
+    } catch (...) {
+      if (++repeats > kMostRepeats || !MayRepeat(std::current_exception())) throw;
+      TraceCurrentException(tracer_, "repeat the request ");
+    }
+  }
+}
+
+// Once the peer has begun to answer, it has acted on the request.
+bool HttpRequestImpl::MayRepeat(const std::exception_ptr& failure) {
+  if (timings_.IsRunning(http::RequestPhase::kTransfer)) {
+    timings_.OnStop(http::RequestPhase::kTransfer);
+  }
+  if (!IsOfConnection(failure) || !transport_ || transport_->HasResponseBegun()) return false;
+  if (stop_.IsStopRequested()) {
+    Trace(tracer_, kTraceInfo) << "processing dead connection: request was cancelled";
+    ThrowCheckResultFailed(eCancelled);
+  }
+  if (!upload_.Rewind() || !connection_.ReplaceDeadConnection(*transport_)) return false;
+  authorization_.Restart();
+  return true;
+}
+
 Step<> HttpRequestImpl::SendRequest() {
-  const bool to_proxy = proxies_.InUse() && !target_.is_https();
+  const bool to_proxy = connection_.IsToProxy();
+  ProxyChain& proxies = connection_.proxies();
   co_await authorization_.Prepare();
-  if (to_proxy) co_await proxies_.Prepare();
-  PauseConnectTimeout();
+  if (to_proxy) co_await proxies.Prepare();
+  connection_.limit().Pause();
   if (!upload_.Rewind()) ThrowCheckResultFailedWithMessage(eMediaError, "Cant send the body again");
 
   RequestSettings request = request_;
   body_withheld_ = may_withhold_body_ && upload_.length() != 0 &&
-                   (authorization_.ExpectsChallenge() || (to_proxy && proxies_.ExpectsChallenge()));
+                   (authorization_.ExpectsChallenge() || (to_proxy && proxies.ExpectsChallenge()));
   if (body_withheld_) {
     request.body.input = {};
     http::RemoveHeaders(request.headers, "Content-Length");
@@ -25,24 +81,8 @@ Step<> HttpRequestImpl::SendRequest() {
     request.headers.push_back({"Content-Length", "0"});
   }
   authorization_.AddHeader(request.headers);
-  if (to_proxy) proxies_.AddHeaders(request.headers);
+  if (to_proxy) proxies.AddHeaders(request.headers);
 
-  CreateTransport(request, to_proxy ? Http1Route::kProxy : Http1Route::kServer);
-  progress_.Reset();
-  progress_.SetUploadSize(upload_.length());
-  timings_.OnStart(http::RequestPhase::kTransfer);
-  co_await SendRequestAndReadHeaders();
-}
-
-Step<> HttpRequestImpl::SendConnectRequest() {
-  co_await proxies_.Prepare();
-  RequestSettings request(RequestType::kGet, target_.url());
-  proxies_.AddHeaders(request.headers);
-  CreateTransport(request, Http1Route::kTunnel);
-  co_await SendRequestAndReadHeaders();
-}
-
-void HttpRequestImpl::CreateTransport(const RequestSettings& request, Http1Route route) {
   const TransportSettings settings{
       .tracer = tracer_,
       .token = stop_,
@@ -53,8 +93,11 @@ void HttpRequestImpl::CreateTransport(const RequestSettings& request, Http1Route
       .io = client_->io,
       .chunkSize = client_->settings.internalReceiveBufferSize.value_or(0),
       .traceProtected = client_->trace_protected};
-  transport_ = connection_ ? CreateHttp1Transport(settings, connection_, route)
-                           : CreateHttp2Transport(settings, http2_.router());
+  transport_ = connection_.CreateTransport(settings);
+  progress_.Reset();
+  progress_.SetUploadSize(upload_.length());
+  timings_.OnStart(http::RequestPhase::kTransfer);
+  co_await SendRequestAndReadHeaders();
 }
 
 Step<> HttpRequestImpl::SendRequestAndReadHeaders() {
@@ -75,6 +118,22 @@ Step<> HttpRequestImpl::SendRequestAndReadHeaders() {
     co_await upload_.Write(*transport_, progress_);
   }
   co_await transport_->ReadReaponseHttpHeaders();
+}
+
+Step<bool> HttpRequestImpl::NeedsAnotherAttempt() {
+  if (connection_.IsToProxy()) {
+    const std::uint16_t status = transport_->GetStatusCode();
+    Trace(tracer_, kTraceInfo) << "Proxy replied " << status;
+    if (status == 403 || status == 407) {
+      co_await IgnoreResponseBody();
+      connection_.limit().Resume();
+      const bool again = co_await connection_.HandleProxyRefusal(*transport_);
+      connection_.limit().Pause();
+      co_return again;
+    }
+    connection_.proxies().OnAccepted();
+  }
+  co_return co_await NeedsAnotherLeg();
 }
 
 Step<bool> HttpRequestImpl::NeedsAnotherLeg() {
@@ -104,11 +163,6 @@ Step<> HttpRequestImpl::StopTransport() {
   const std::exception_ptr failure = co_await CatchFailure(transport_->StopTransport());
   if (failure) Trace(tracer_, kTraceError) << failure;
   transport_.reset();
-}
-
-bool HttpRequestImpl::CanReuseConnection() const {
-  const string_view_t header = FindHeaderValue(transport_->GetResponseHeaders(), "Connection");
-  return transport_->CanReuseConnection() && !text::EqualsIgnoreCaseAscii(header, "close");
 }
 
 std::optional<Timeout> HttpRequestImpl::Limit(std::optional<std::uint64_t> milliseconds) const {
