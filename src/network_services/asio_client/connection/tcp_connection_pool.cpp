@@ -33,10 +33,18 @@ std::shared_ptr<TcpSocket> TcpConnectionPool::TryAcquire(const ConnectionKey& ke
   if (entry == idle_.end()) return nullptr;
 
   auto& [connections, low_water] = entry->second;
-  std::shared_ptr<TcpSocket> connection = std::move(connections.back());
-  connections.pop_back();
+  std::shared_ptr<TcpSocket> connection;
+  while (!connection && !connections.empty()) {
+    if (connections.back()->IsQuiet()) {
+      connection = std::move(connections.back());
+    } else {
+      Trace(tracer_, kTraceInfo) << "connection is dropped (peer has sent or closed)";
+    }
+    connections.pop_back();
+  }
   low_water = std::min(low_water, connections.size());
   if (connections.empty()) idle_.erase(entry);
+  if (!connection) return nullptr;
 
   Trace(tracer_, kTraceAlways) << "Got connection from cache";
   connection->SetReusedFromPool();

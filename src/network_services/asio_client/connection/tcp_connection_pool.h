@@ -1,7 +1,7 @@
 // The idle connections of a client. One that stays idle for a whole interval is closed.
 //
-// It has no limit, and doesn't test what it hands out: the peer may have closed it. Any thread may
-// use it.
+// It has no limit. What a peer has sent unasked would pass for the next answer, so a connection on
+// which anything has come meanwhile is dropped. The peer may still close one that is handed out.
 #pragma once
 
 #include <cstddef>
@@ -23,9 +23,9 @@ class TcpConnectionPool : public std::enable_shared_from_this<TcpConnectionPool>
                     std::uint64_t stale_timeout);
   ~TcpConnectionPool();
 
-  // The one that was released last, or null.
+  // The one that was released last, or null. On the I/O thread.
   std::shared_ptr<TcpSocket> TryAcquire(const ConnectionKey& key);
-  // Keeps it when it is open and marked to be kept alive.
+  // Keeps it when it is open and marked to be kept alive. On any thread.
   void ReleaseConnection(std::shared_ptr<TcpSocket> connection);
 
  private:

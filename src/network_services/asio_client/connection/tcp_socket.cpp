@@ -127,6 +127,8 @@ Step<> TcpSocket::AsyncConnect(ip_endpoint_t endpoint, const CancellationToken& 
     Trace(state.tracer, kTraceInfo) << "socket was closed";
     throw ResultCodeException(eCancelled);
   }
+  error_code ignored;
+  state.socket.non_blocking(true, ignored);  // for IsQuiet; steps never block
   state.TurnOn<asio::socket_base::keep_alive>("keep_alive");
   state.TurnOn<asio::ip::tcp::no_delay>("no_delay");
 }
@@ -232,6 +234,18 @@ Step<std::size_t> TcpSocket::AsyncRead(std::span<std::uint8_t> buffer, std::size
   Trace(state.tracer, kTraceDebug) << "AsyncRead done: " << Outcome{error} << " " << read;
   if (error) Fail(error, token, "read failed", network_services::eUnexpectedNetworkError);
   co_return read;
+}
+
+bool TcpSocket::IsQuiet() const {
+  State& state = *state_;
+  if (state.tls) {
+    SSL* const ssl = state.tls->native_handle();
+    if (SSL_pending(ssl) != 0 || BIO_ctrl_pending(SSL_get_rbio(ssl)) != 0) return false;
+  }
+  std::uint8_t byte;
+  error_code error;
+  state.socket.receive(asio::buffer(&byte, 1), asio::socket_base::message_peek, error);
+  return error == asio::error::would_block;
 }
 
 // Always in a turn of its own: the token may stop before the operation has begun, and a connect

@@ -53,6 +53,10 @@ class TcpSocket : public std::enable_shared_from_this<TcpSocket> {
   oxu::Step<std::size_t> AsyncRead(std::span<std::uint8_t> buffer, std::size_t minimum,
                                    const oxu::CancellationToken& token);
 
+  // Whether nothing is there to be read, not even the end of the stream. On the I/O thread, while no
+  // read is under way.
+  bool IsQuiet() const;
+
   // For good. The steps that are under way fail.
   void Close();
   bool IsOpen() const;

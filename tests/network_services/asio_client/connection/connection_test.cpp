@@ -147,6 +147,20 @@ TEST_F(ConnectionTest, PoolGivesTheLatestOfTheSameKey) {
   EXPECT_EQ(pool->TryAcquire({"host", key.endpoint, ConnectionKey::kSsl}), secure);
 }
 
+TEST_F(ConnectionTest, PoolDropsWhatIsNotQuietAnyMore) {
+  const auto pool = NewPool();
+  const Socket quiet = Idle();
+  pool->ReleaseConnection(quiet);
+  for (const char* text : {"unasked", "quit"}) {  // an echo, and the end of the stream
+    const Socket socket = Idle();
+    EXPECT_EQ(Write(socket, text), sOk);
+    WaitFor([&] { return !socket->IsQuiet(); });
+    pool->ReleaseConnection(socket);
+  }
+  const ConnectionKey key{.endpoint = {kLoopback, echo_.port()}};
+  EXPECT_EQ(pool->TryAcquire(key), quiet);
+}
+
 TEST_F(ConnectionTest, PoolDropsWhatStayedIdleForAWholeInterval) {
   const auto pool = NewPool(20);
   std::vector<std::weak_ptr<TcpSocket>> idle;
