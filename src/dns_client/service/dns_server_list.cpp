@@ -13,11 +13,19 @@ result_t DnsServerList::GetDnsServers(vector_t<DnsServerAddress>* servers, bool*
   const Time now = now_();
   const std::lock_guard guard(mutex_);
   *changed = false;
-  if (now >= stale_at_) {
-    vector_t<DnsServerAddress> current = Read();
-    *changed = servers_ && *servers_ != current;
-    servers_ = std::move(current);
-    stale_at_ = now + kLifetime;
+  // Looked at before it is read: what changes meanwhile is read the next time.
+  const platform::FileState state = platform::GetFileState(path_);
+  if (now >= stale_at_ || state != state_) {
+    vector_t<DnsServerAddress> current;
+    const platform::Error error = Read(&current);
+    // While the file is being replaced it may be missing.
+    if (error && !servers_) ThrowCheckResultFailed(Win32ErrorToResult(error));
+    if (!error) {
+      *changed = servers_ && *servers_ != current;
+      servers_ = std::move(current);
+      state_ = state;
+      stale_at_ = now + kLifetime;
+    }
   }
   *servers = *servers_;
   return sOk;
@@ -30,13 +38,11 @@ result_t DnsServerList::ClearCachedSystemDnsServers() {
   return sOk;
 }
 
-vector_t<DnsServerAddress> DnsServerList::Read() const {
+platform::Error DnsServerList::Read(vector_t<DnsServerAddress>* servers) const {
   std::vector<std::uint32_t> addresses;
   const platform::Error error = platform::ReadNameServers(path_, &addresses);
-  if (error != platform::kNoError) ThrowCheckResultFailed(Win32ErrorToResult(error));
-  vector_t<DnsServerAddress> servers;
-  for (const std::uint32_t address : addresses) servers.push_back({kDnsPort, address});
-  return servers;
+  for (const std::uint32_t address : addresses) servers->push_back({kDnsPort, address});
+  return error;
 }
 
 }  // namespace dns_client

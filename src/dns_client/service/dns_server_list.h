@@ -1,4 +1,5 @@
-// The system's DNS servers. Any thread may call any operation.
+// The system's DNS servers: its file is read again when it has changed, is older than the lifetime,
+// or when somebody asks for it. Any thread may call any operation.
 #pragma once
 
 #include <chrono>
@@ -11,6 +12,7 @@
 #include <oxu/runtime/implements.h>
 #include <oxu/runtime/tracer.h>
 
+#include "platform/resolver/file_state.h"
 #include "platform/resolver/name_servers.h"
 
 namespace dns_client {
@@ -26,18 +28,19 @@ class DnsServerList : public oxu::Implements<IDnsServerList> {
                          std::function<Time()> now = std::chrono::steady_clock::now)
       : tracer_(tracer), path_(path), now_(std::move(now)) {}
 
-  // Raises CheckResultFailedException when the file can't be read.
+  // Raises CheckResultFailedException when the file could never be read.
   oxu::result_t GetDnsServers(oxu::vector_t<DnsServerAddress>* servers, bool* changed) override;
   oxu::result_t ClearCachedSystemDnsServers() override;
 
  private:
-  oxu::vector_t<DnsServerAddress> Read() const;
+  oxu::platform::Error Read(oxu::vector_t<DnsServerAddress>* servers) const;
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::u16string path_;
   const std::function<Time()> now_;
 
   std::mutex mutex_;
+  oxu::platform::FileState state_;
   std::optional<oxu::vector_t<DnsServerAddress>> servers_;
   Time stale_at_ = Time::min();
 };

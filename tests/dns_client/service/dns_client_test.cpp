@@ -261,7 +261,7 @@ TEST_F(BlockingTest, PrefersTheStaticTable) {
   EXPECT_EQ(Resolve(*client, "other.test"), "Not found");
 }
 
-TEST(DnsServerList, ReadsTheFileAgainWhenItIsOldOrToldTo) {
+TEST(DnsServerList, ReadsTheFileAgainWhenItHasChangedOrIsOld) {
   const TemporaryFolder folder;
   DnsServerList::Time now;
   const auto list = MakeObject<DnsServerList>(nullptr, folder.Name("conf"), [&] { return now; });
@@ -282,14 +282,27 @@ TEST(DnsServerList, ReadsTheFileAgainWhenItIsOldOrToldTo) {
                "nameserver\nnameserver\t192.0.2.1# the router");
   EXPECT_EQ(get(), "same 127.0.0.53:53 192.0.2.1:53");
   folder.Write("conf", "nameserver 192.0.2.2\n");
-  now += 299900ms;
-  EXPECT_EQ(get(), "same 127.0.0.53:53 192.0.2.1:53");
-  now += 100ms;
   EXPECT_EQ(get(), "changed 192.0.2.2:53");
-  list->ClearCachedSystemDnsServers();
   EXPECT_EQ(get(), "same 192.0.2.2:53");
-  folder.Write("conf", "");
+
+  // A change that can't be seen.
+  const auto replace_unseen = [&](const char* content) {
+    const auto written = std::filesystem::last_write_time(folder.path() / "conf");
+    folder.Write("conf", content);
+    std::filesystem::last_write_time(folder.path() / "conf", written);
+  };
+  replace_unseen("nameserver 192.0.2.3\n");
+  now += 299900ms;
+  EXPECT_EQ(get(), "same 192.0.2.2:53");
+  now += 100ms;
+  EXPECT_EQ(get(), "changed 192.0.2.3:53");
+  replace_unseen("nameserver 192.0.2.4\n");
   list->ClearCachedSystemDnsServers();
+  EXPECT_EQ(get(), "changed 192.0.2.4:53");
+
+  std::filesystem::remove(folder.path() / "conf");
+  EXPECT_EQ(get(), "same 192.0.2.4:53");
+  folder.Write("conf", "");
   EXPECT_EQ(get(), "changed");
 }
 
