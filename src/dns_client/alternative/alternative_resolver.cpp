@@ -48,6 +48,7 @@ Step<DnsResolveResult> ProxyMultiDohClient::Resolve(const string_t& host, std::u
                                                     CancellationToken token, TimeLimit timeout) {
   if (resolvers_.empty()) ThrowCheckResultFailed(eNotFound);
   if (std::optional<DnsResolveResult> numeric = ResolveNumericHost(host)) co_return *numeric;
+  if (std::optional<DnsResolveResult> local = ResolveLocalName(host)) co_return *local;
   DnsResolveResult result;
   if (cache_mode != kSkipCacheLookup && cache_->GetFromCache(host, &result)) co_return result;
 

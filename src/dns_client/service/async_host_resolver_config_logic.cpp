@@ -51,7 +51,7 @@ Step<DnsResolveResultWithMode> AsyncHostResolverConfigLogic::Resolve(const strin
                                                                      CancellationToken token) {
   const TimeLimit none;
   DnsResolveResultWithMode answer;
-  answer.usedBlockingMode = co_await IsBlockingDetected(token);
+  if (!ResolveLocalName(host)) answer.usedBlockingMode = co_await IsBlockingDetected(token);
   if (answer.usedBlockingMode) {
     Trace(parts_.tracer, kTraceInfo) << kConfigLogicTag << "Blocking detected";
     answer.result = co_await GetAlternative().Resolve(host, cache_mode, token, none);

@@ -4,9 +4,12 @@
 
 #include "dns_client/system/address_list.h"
 #include "dns_client/system/resolve_limit.h"
-#include "dns_client/udp/single_dns_resolve.h"
+#include "dns_client/udp/dns_resolve_request.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
+#include "oxu/threading/io_context/timers.h"
+#include "platform/resolver/datagram_socket.h"
+#include "platform/resolver/hosts_file.h"
 
 namespace dns_client {
 
@@ -14,30 +17,14 @@ using namespace oxu;
 
 namespace {
 
-struct Query {
-  std::unique_ptr<SingleDnsResolve> resolve;
-  CancellationSource family;  // of all queries for the same kind of address
-};
+// How long the first in the line waits before it looks for free descriptors again.
+constexpr std::uint64_t kDescriptorPauseMs = 10;
 
-// Nothing for a query that has failed.
-using QueryOutcome = std::optional<SingleResolveResult>;
-
-Task<QueryOutcome> RunQuery(ObjectPtr<ITracer> tracer, Query query, DnsResolveStrategy strategy) {
-  const Question& question = query.resolve->question();
-  QueryOutcome outcome;
-  try {
-    outcome = co_await query.resolve->Run();
-  } catch (...) {
-    const std::string text = "'" + std::string(question.host) + "' single resolve task failed ";
-    TraceCurrentException(tracer, text.c_str());
-  }
-  Trace(tracer, kTraceInfo) << "ResolveTask completed for " << question.host;
-  if (outcome && strategy == DnsResolveStrategy::WaitFirstIp4AndIp6) {
-    Trace(tracer, kTraceDebug) << "Cancel other " << question.family() << " dns requests";
-    query.resolve.reset();  // a socket less for the stop to close
-    query.family.RequestStop();
-  }
-  co_return outcome;
+// Half of the descriptors are left to the rest of the process. A resolve that is alone may try
+// with whatever there is.
+bool MayOpenSockets(std::size_t count) {
+  const std::size_t open = UdpSocket::Count();
+  return open == 0 || open + count <= platform::MostDescriptors() / 2;
 }
 
 }  // namespace
@@ -75,6 +62,15 @@ std::optional<DnsResolveResult> ResolveNumericHost(string_view_t host) {
   return DnsResolveResult{{address}, kEndlessTtl};
 }
 
+std::optional<DnsResolveResult> ResolveLocalName(string_view_t host) {
+  std::vector<ip_t> addresses = platform::HostsFile::Get().Find(host);
+  if (addresses.empty() && platform::IsLocalhost(host)) {
+    addresses = {ParseIpAddressOrThrow("127.0.0.1"), ParseIpAddressOrThrow("::1")};
+  }
+  if (addresses.empty()) return {};
+  return DnsResolveResult{{addresses.begin(), addresses.end()}, 0};
+}
+
 AsyncDnsClientImpl::AsyncDnsClientImpl(ITracer* tracer, std::shared_ptr<IIoContextProvider> io,
                                        ObjectPtr<IAsyncDnsClientCache> cache)
     : tracer_(MakePrefixTracer("dnsclnt", tracer)), io_(std::move(io)), cache_(std::move(cache)) {
@@ -96,6 +92,11 @@ Task<DnsResolveResult> AsyncDnsClientImpl::ResolveAsync(const string_t& host, Dn
                                                         CancellationToken token,
                                                         TimeLimit timeout) {
   try {
+    if (std::optional<DnsResolveResult> local = ResolveLocalName(host)) {
+      Trace(tracer_, kTraceInfo) << "ResolveAsync: '" << host << "' is a local name for "
+                                 << AddressList(local->addresses);
+      return ReadyTask(std::move(*local));
+    }
     DnsResolveResult cached;
     if (cache_ && cache_mode != kSkipCacheLookup && cache_->GetFromCache(host, &cached)) {
       Trace(tracer_, kTraceInfo) << "ResolveAsync: got result '" << host << "' from cache "
@@ -161,44 +162,41 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
                                                           DnsResolveStrategy strategy) {
   Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
                              << AddressList(servers);
-  // All sockets are made first: when one is refused, nothing has been sent.
-  std::vector<Query> queries;
-  queries.reserve(2 * servers.size());
-  try {
-    for (const QueryType type : {QueryType::kIpv4, QueryType::kIpv6}) {
-      const auto question = std::make_shared<const Question>(tracer_.get(), host, type);
-      const CancellationSource family(token);
-      for (const ip_endpoint_t& server : servers) {
-        queries.push_back(
-            {std::make_unique<SingleDnsResolve>(tracer_.get(), *io_, question, server,
-                                                family.GetToken(), socket_callback_.get()),
-             family});
-      }
-    }
-  } catch (...) {
-    TraceCurrentException(tracer_, nullptr);
-    throw;
-  }
-
-  std::vector<Task<QueryOutcome>> running;
-  running.reserve(queries.size());
-  for (Query& query : queries) running.push_back(RunQuery(tracer_, std::move(query), strategy));
-
-  SingleResolveResults results;
-  for (const Task<QueryOutcome>& query : running) {
-    QueryOutcome outcome = co_await query;
-    if (!outcome) continue;
-    Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' from " << outcome->server
-                               << " is completed. Results ["
-                               << AddressList(outcome->result.addresses) << "] with ttl "
-                               << outcome->result.ttl << " sec";
-    results.push_back(std::move(*outcome));
+  const std::shared_ptr<DnsResolveRequest> request =
+      co_await MakeRequest(host, servers, token, strategy);
+  const SingleResolveResults results = co_await request->Run();
+  for (const SingleResolveResult& single : results) {
+    Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' from " << single.server
+                               << " is completed. Results [" << AddressList(single.result.addresses)
+                               << "] with ttl " << single.result.ttl << " sec";
   }
   if (results.empty()) {
     Trace(tracer_, kTraceInfo) << "No data was received";
     ThrowCheckResultFailed(eNotFound);
   }
   co_return results;
+}
+
+Step<std::shared_ptr<DnsResolveRequest>> AsyncDnsClientImpl::MakeRequest(
+    const string_t& host, const DnsServers& servers, CancellationToken token,
+    DnsResolveStrategy strategy) {
+  const WaitingLine::Place place(line_);
+  co_await place.Wait(*io_, token);
+  while (!token.IsStopRequested()) {
+    if (MayOpenSockets(2 * servers.size())) {
+      try {
+        co_return std::make_shared<DnsResolveRequest>(tracer_, io_, host, servers, token, strategy,
+                                                      socket_callback_.get());
+      } catch (...) {
+        if (ResultOf(std::current_exception()) != eInsufficientResources) {
+          TraceCurrentException(tracer_, nullptr);
+          throw;
+        }
+      }
+    }
+    co_await SleepUntil(*io_, Deadline(kDescriptorPauseMs), token);
+  }
+  throw ResultCodeException(eCancelled);
 }
 
 }  // namespace dns_client

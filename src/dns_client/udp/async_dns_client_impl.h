@@ -1,5 +1,4 @@
-// Resolving with queries of our own: every server is asked for both address families at once, over
-// UDP. Nothing is sent twice, so a lost datagram costs the time limit.
+// Resolving with queries of our own, over UDP.
 #pragma once
 
 #include <memory>
@@ -9,6 +8,7 @@
 #include <oxu/dns_client/resolver.h>
 
 #include "dns_client/cache/async_dns_client_cache.h"
+#include "dns_client/udp/waiting_line.h"
 #include "oxu/runtime/sync/cancellation.h"
 #include "oxu/threading/io_context/io_context_provider.h"
 #include "oxu/threading/io_context/step.h"
@@ -39,6 +39,11 @@ DnsResolveResult MergeResolveResults(const SingleResolveResults& results);
 // The result for a host that is the text of an address other than 0.0.0.0 and ::.
 std::optional<DnsResolveResult> ResolveNumericHost(oxu::string_view_t host);
 
+// The result for a name of the system's hosts file, for "localhost" and for all names below that.
+std::optional<DnsResolveResult> ResolveLocalName(oxu::string_view_t host);
+
+class DnsResolveRequest;
+
 class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImpl> {
  public:
   // The cache may be null.
@@ -49,8 +54,8 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
   // Before the first resolve.
   void SetSocketCallback(IDnsSocketCallback* callback);
 
-  // From any thread: the cached result, or else the merged first answers, which are then cached.
-  // Fails with eNotFound when they have no address.
+  // From any thread: the addresses of a local name, the cached result, or else the merged first
+  // answers, which are then cached. Fails with eNotFound when they have no address.
   oxu::Task<DnsResolveResult> ResolveAsync(const oxu::string_t& host, DnsServers servers,
                                            std::uint32_t cache_mode, oxu::CancellationToken token,
                                            TimeLimit timeout);
@@ -67,11 +72,17 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
   oxu::Step<SingleResolveResults> AskServers(const oxu::string_t& host, const DnsServers& servers,
                                              oxu::CancellationToken token,
                                              DnsResolveStrategy strategy);
+  // Waits until there are descriptors for its sockets.
+  oxu::Step<std::shared_ptr<DnsResolveRequest>> MakeRequest(const oxu::string_t& host,
+                                                            const DnsServers& servers,
+                                                            oxu::CancellationToken token,
+                                                            DnsResolveStrategy strategy);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
   const oxu::ObjectPtr<IAsyncDnsClientCache> cache_;
   oxu::ObjectPtr<IDnsSocketCallback> socket_callback_;
+  WaitingLine line_;  // for descriptors
 };
 
 }  // namespace dns_client

@@ -1,7 +1,7 @@
 #include "dns_client/udp/single_dns_resolve.h"
 
 #include "dns_client/system/address_list.h"
-#include "oxu/runtime/trace/trace_stream.h"
+#include "oxu/runtime/trace/boundary.h"
 #include "platform/memory/random.h"
 
 namespace dns_client {
@@ -40,9 +40,8 @@ SingleDnsResolve::~SingleDnsResolve() {
 Step<SingleResolveResult> SingleDnsResolve::Run() {
   const Question& question = *question_;
   try {
-    Trace(tracer_, kTraceDebug) << "AsyncWriteTo " << question.query.size << " to " << server_
-                                << " for '" << question.host << "' query " << question.family();
-    co_await socket_.AsyncWriteTo(server_, question.query.message());
+    socket_.Connect(server_);
+    Send();
     const DnsMessage answer = co_await ReadAnswer();
     co_return Parse(answer);
   } catch (...) {
@@ -53,21 +52,27 @@ Step<SingleResolveResult> SingleDnsResolve::Run() {
   }
 }
 
+// What keeps it from being sent may pass before the next time.
+void SingleDnsResolve::SendAgain() {
+  Guarded(tracer_, nullptr, [this] { Send(); });
+}
+
+void SingleDnsResolve::Send() {
+  Trace(tracer_, kTraceDebug) << "AsyncWriteTo " << question_->query.size << " to " << server_
+                              << " for '" << question_->host << "' query " << question_->family();
+  socket_.Write(question_->query.message());
+}
+
 Step<DnsMessage> SingleDnsResolve::ReadAnswer() {
   for (int read = 0; read < 2; ++read) {
     Trace(tracer_, kTraceDebug) << "Going to async read " << (read > 0 ? "again " : "")
                                 << received_.size();
-    const UdpSocket::Datagram datagram = co_await socket_.AsyncRead(received_);
-    if (IsExpectedAnswer(datagram)) co_return datagram.bytes;
+    const DnsMessage message = co_await socket_.AsyncRead(received_);
+    if (PeekDnsQueryId(message) == question_->id) co_return message;
     Trace(tracer_, kTraceError) << "AsyncRead: packet query id does not match original query id "
                                 << question_->id;
   }
   ThrowCheckResultFailed(eInvalidResult);
-}
-
-// The sender comes first: a stranger's datagram must not end the query by being too short.
-bool SingleDnsResolve::IsExpectedAnswer(const UdpSocket::Datagram& datagram) const {
-  return datagram.sender == server_ && PeekDnsQueryId(datagram.bytes) == question_->id;
 }
 
 SingleResolveResult SingleDnsResolve::Parse(DnsMessage message) const {

@@ -30,15 +30,18 @@ class SingleDnsResolve {
                    oxu::CancellationToken token, IDnsSocketCallback* callback);
   ~SingleDnsResolve();
 
-  const Question& question() const { return *question_; }
+  const std::shared_ptr<const Question>& question() const { return question_; }
 
-  // Sends once, and waits for as long as the token lets it. Raises eInvalidResult for a malformed
-  // answer, and for the second datagram that is not the answer.
+  // Sends the query, and waits for as long as the token lets it. Raises eInvalidResult for a
+  // malformed answer, and for the second datagram that is not the answer.
   oxu::Step<SingleResolveResult> Run();
 
+  // Sends the same query once more, while Run waits: a datagram may have been lost.
+  void SendAgain();
+
  private:
+  void Send();
   oxu::Step<DnsMessage> ReadAnswer();
-  bool IsExpectedAnswer(const UdpSocket::Datagram& datagram) const;
   SingleResolveResult Parse(DnsMessage message) const;
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;

@@ -22,8 +22,11 @@ std::shared_ptr<udp::socket> Open(IIoContextProvider& io) {
   boost::asio::detail::socket_holder holder(descriptor);
   boost::system::error_code error;
   socket->assign(udp::v4(), descriptor, error);
+  if (!error) {
+    holder.release();
+    socket->non_blocking(true, error);
+  }
   if (error) throw network_services::BoostErrorCodeException(error, "");
-  holder.release();
   return socket;
 }
 
@@ -35,23 +38,28 @@ UdpSocket::UdpSocket(IIoContextProvider& io, CancellationToken token)
           boost::system::error_code ignored;
           socket->close(ignored);
         });
-      }) {}
+      }) {
+  ++count_;
+}
 
-Step<> UdpSocket::AsyncWriteTo(ip_endpoint_t endpoint, std::span<const std::uint8_t> bytes) {
-  if (token_.IsStopRequested()) throw ResultCodeException(eCancelled);
-  const udp::endpoint receiver = network_services::ToAsioEndpoint<udp>(endpoint);
-  const boost::asio::const_buffer buffer(bytes.data(), bytes.size());
-  const auto [error, count] = co_await socket_->async_send_to(buffer, receiver, kAwait);
+void UdpSocket::Connect(const ip_endpoint_t& server) {
+  boost::system::error_code error;
+  socket_->connect(network_services::ToAsioEndpoint<udp>(server), error);
   Check(error, "writeto failed");
 }
 
-Step<UdpSocket::Datagram> UdpSocket::AsyncRead(std::span<std::uint8_t> into) {
+void UdpSocket::Write(std::span<const std::uint8_t> bytes) {
+  boost::system::error_code error;
+  socket_->send(boost::asio::buffer(bytes.data(), bytes.size()), 0, error);
+  if (error != boost::asio::error::would_block) Check(error, "writeto failed");
+}
+
+Step<std::span<const std::uint8_t>> UdpSocket::AsyncRead(std::span<std::uint8_t> into) {
   if (token_.IsStopRequested()) throw ResultCodeException(eCancelled);
-  udp::endpoint sender;
   const boost::asio::mutable_buffer buffer(into.data(), into.size());
-  const auto [error, count] = co_await socket_->async_receive_from(buffer, sender, kAwait);
+  const auto [error, count] = co_await socket_->async_receive(buffer, kAwait);
   Check(error, "read failed");
-  co_return Datagram{into.first(count), network_services::FromAsioEndpoint(sender)};
+  co_return into.first(count);
 }
 
 void UdpSocket::Check(const boost::system::error_code& error, const char* text) const {

@@ -1,10 +1,11 @@
 // An IPv4 UDP socket for one query. It is made, used and destroyed on the I/O thread.
 #pragma once
 
+#include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <utility>
 
 #include <boost/asio/ip/udp.hpp>
 
@@ -20,21 +21,26 @@ namespace dns_client {
 // BoostErrorCodeException, among them a port that turns out to be closed.
 class UdpSocket {
  public:
-  struct Datagram {
-    std::span<const std::uint8_t> bytes;
-    oxu::ip_endpoint_t sender;
-  };
+  // Of the whole process, on any thread.
+  static std::size_t Count() { return count_; }
 
+  // Raises eInsufficientResources when the process has no free descriptor.
   UdpSocket(oxu::IIoContextProvider& io, oxu::CancellationToken token);
+  ~UdpSocket() { --count_; }
 
   int native_handle() const { return socket_->native_handle(); }
 
-  oxu::Step<> AsyncWriteTo(oxu::ip_endpoint_t endpoint, std::span<const std::uint8_t> bytes);
-  // What doesn't fit into the buffer is lost.
-  oxu::Step<Datagram> AsyncRead(std::span<std::uint8_t> into);
+  // Once, before anything is sent. The system then drops what others than the server send.
+  void Connect(const oxu::ip_endpoint_t& server);
+  // Never waits: a datagram that the system has no room for is lost, like those on the way.
+  void Write(std::span<const std::uint8_t> bytes);
+  // The next datagram. What doesn't fit into the buffer is lost.
+  oxu::Step<std::span<const std::uint8_t>> AsyncRead(std::span<std::uint8_t> into);
 
  private:
   void Check(const boost::system::error_code& error, const char* text) const;
+
+  inline static std::atomic<std::size_t> count_ = 0;
 
   const oxu::CancellationToken token_;
   const std::shared_ptr<boost::asio::ip::udp::socket> socket_;  // shared with a posted close

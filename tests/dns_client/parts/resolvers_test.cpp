@@ -1,8 +1,10 @@
 // The two resolvers that the client is made of: our own over UDP, and the system's.
 #include <arpa/inet.h>
 #include <netdb.h>
+#include <sys/resource.h>
 
 #include <latch>
+#include <map>
 
 #include <gmock/gmock.h>
 
@@ -58,6 +60,14 @@ TEST_F(UdpClientTest, MergesBothFamiliesAndCachesThem) {
   EXPECT_EQ(server.queries(), 4u);
 }
 
+TEST_F(UdpClientTest, AsksNoServerForThisMachine) {
+  const ScriptedDnsServer lying(AnswerWith({"203.0.113.1"}));
+  for (const char* host : {"localhost", "a.localhost"}) {
+    EXPECT_THAT(Outcome(Resolve(host, {lying.endpoint()})), testing::StartsWith("127.0.0.1"));
+  }
+  EXPECT_EQ(lying.queries(), 0u);
+}
+
 TEST_F(UdpClientTest, NeedsNoServerForSomeHosts) {
   EXPECT_EQ(GetResult(Resolve("10.0.0.1", {})).ttl, 4294967295u);
   EXPECT_EQ(Outcome(Resolve("::1", {})), "::1");
@@ -70,7 +80,7 @@ TEST_F(UdpClientTest, NeedsNoServerForSomeHosts) {
 }
 
 // None of these has a time limit, so none may wait.
-TEST_F(UdpClientTest, BearsOneDatagramThatIsNotTheAnswer) {
+TEST_F(UdpClientTest, BearsStrangersAndOneDatagramThatIsNotTheAnswer) {
   const struct {
     const char* host;
     Datagrams (*before)(const ReceivedQuery&);
@@ -83,14 +93,9 @@ TEST_F(UdpClientTest, BearsOneDatagramThatIsNotTheAnswer) {
          return Datagrams{{forged}};
        },
        "192.0.2.1"},
-      {"stranger",
+      {"strangers",
        [](const ReceivedQuery& query) {
-         return Datagrams{{query.Answer({"203.0.113.1"}), true}};
-       },
-       "192.0.2.1"},
-      {"short-stranger",
-       [](const ReceivedQuery&) {
-         return Datagrams{{"x", true}};
+         return Datagrams{{query.Answer({"203.0.113.1"}), true}, {"x", true}, {"x", true}};
        },
        "192.0.2.1"},
       {"two-failures",
@@ -120,6 +125,43 @@ TEST_F(UdpClientTest, HearsAGoodServerBesideSilentAndDeadOnes) {
   EXPECT_EQ(Outcome(Resolve("a.test", {closed, ipv6})), "Not found");
   EXPECT_EQ(Outcome(Resolve("a.test", {silent.endpoint(), closed, ipv6, good.endpoint()})),
             "192.0.2.1");
+}
+
+// None of them has a time limit either.
+TEST_F(UdpClientTest, GetsOverLostDatagrams) {
+  std::map<std::string, int> seen;
+  const ScriptedDnsServer server([&](const ReceivedQuery& query) {
+    const int time = ++seen[query.bytes];  // with its id
+    if (query.name == "lossy" && time == 1) return Datagrams();
+    if (query.name == "lossier" && time <= 2) return Datagrams();
+    if (query.name == "no-ipv6" && query.ipv6) return Datagrams();
+    return Datagrams{{query.Answer({"192.0.2.1", "2001:db8::1"})}};
+  });
+  const Stopwatch watch;
+  const Task<DnsResolveResult> lossy = Resolve("lossy", {server.endpoint()});
+  const Task<DnsResolveResult> lossier = Resolve("lossier", {server.endpoint()});
+  const Task<DnsResolveResult> no_ipv6 = Resolve("no-ipv6", {server.endpoint()});
+  EXPECT_EQ(Outcome(lossy), "192.0.2.1 2001:db8::1");
+  EXPECT_GE(watch.ElapsedMilliseconds(), 1000u);
+  EXPECT_EQ(Outcome(no_ipv6), "192.0.2.1");
+  EXPECT_GE(watch.ElapsedMilliseconds(), 2000u);
+  EXPECT_EQ(Outcome(lossier), "192.0.2.1 2001:db8::1");
+  EXPECT_GE(watch.ElapsedMilliseconds(), 3000u);
+  EXPECT_EQ(server.queries(), 4u + 6u + 3u);
+}
+
+TEST_F(UdpClientTest, WaitsForFreeDescriptors) {
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const ScriptedDnsServer server(AnswerWith({"192.0.2.1"}));
+  std::vector<Task<DnsResolveResult>> resolves;
+  const rlimit few{64, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  for (int count = 0; count < 500; ++count) {
+    resolves.push_back(Resolve(("a" + std::to_string(count)).c_str(), {server.endpoint()}));
+  }
+  for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
+  setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST_F(UdpClientTest, EndsAtItsLimitWithWhatHasCome) {

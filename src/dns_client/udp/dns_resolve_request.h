@@ -1,0 +1,38 @@
+// The queries of one resolve: every server is asked for both address families at once. It is used
+// on the I/O thread.
+#pragma once
+
+#include "dns_client/udp/single_dns_resolve.h"
+#include "oxu/threading/io_context/timeout.h"
+
+namespace dns_client {
+
+class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest> {
+ public:
+  // Makes all sockets, for when one is refused, nothing may have been sent. Raises what
+  // SingleDnsResolve does. The callback may be null.
+  DnsResolveRequest(oxu::ObjectPtr<oxu::ITracer> tracer,
+                    std::shared_ptr<oxu::IIoContextProvider> io, oxu::string_view_t host,
+                    const DnsServers& servers, const oxu::CancellationToken& token,
+                    DnsResolveStrategy strategy, IDnsSocketCallback* callback);
+
+  // Once. The answers that came before the token's stop, those for IPv4 first; maybe none.
+  oxu::Step<SingleResolveResults> Run();
+
+ private:
+  using Outcome = std::optional<SingleResolveResult>;  // nothing for a query that has failed
+
+  oxu::Task<Outcome> RunQuery(std::size_t index);
+  void OnAnswer(const Question& question);
+  oxu::Task<> RepeatQueries();
+
+  const oxu::ObjectPtr<oxu::ITracer> tracer_;
+  const std::shared_ptr<oxu::IIoContextProvider> io_;
+  const DnsResolveStrategy strategy_;
+  const oxu::CancellationSource families_[2];  // by QueryType: they end the queries of a family
+  const oxu::CancellationSource over_;
+  std::vector<std::unique_ptr<SingleDnsResolve>> queries_;  // null once they have ended
+  std::optional<oxu::Timeout> patience_;
+};
+
+}  // namespace dns_client

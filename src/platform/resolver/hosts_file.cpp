@@ -1,0 +1,67 @@
+#include "platform/resolver/hosts_file.h"
+
+#include <algorithm>
+
+#include <oxu/runtime/text/ascii.h>
+
+#include "platform/files/whole_file.h"
+
+namespace oxu::platform {
+namespace {
+
+// Empty when there is none left.
+std::string_view TakeWord(std::string_view& line) {
+  line = text::TrimStart(line, text::IsSpace);
+  const std::string_view word(line.begin(), std::ranges::find_if(line, text::IsSpace));
+  line.remove_prefix(word.size());
+  return word;
+}
+
+// As names are compared: in small letters, and without the dot that may end them.
+std::string Fold(std::string_view name) {
+  if (name.ends_with('.')) name.remove_suffix(1);
+  std::string folded(name);
+  std::ranges::transform(folded, folded.begin(), text::ToLowerAscii);
+  return folded;
+}
+
+}  // namespace
+
+bool IsLocalhost(std::string_view name) { return ("." + Fold(name)).ends_with(".localhost"); }
+
+HostsFile& HostsFile::Get() {
+  static HostsFile& file = *new HostsFile(u"/etc/hosts");
+  return file;
+}
+
+std::vector<ip_t> HostsFile::Find(std::string_view name) {
+  const std::lock_guard guard(mutex_);
+  // Looked at before it is read: what changes meanwhile is read the next time.
+  if (const FileState state = GetFileState(path_); state != state_) {
+    Read();
+    state_ = state;
+  }
+  const auto found = addresses_.find(Fold(name));
+  return found == addresses_.end() ? std::vector<ip_t>() : found->second;
+}
+
+void HostsFile::Read() {
+  addresses_.clear();
+  std::string content;
+  if (ReadWholeFile(path_, &content) != kNoError) return;
+  for (std::string_view rest = content; !rest.empty();) {
+    std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    line = line.substr(0, line.find('#'));
+
+    ip_t address;
+    const std::string_view text = TakeWord(line);
+    if (text.empty() || Failed(ParseIpAddress(text, address))) continue;
+    for (std::string_view name = TakeWord(line); !name.empty(); name = TakeWord(line)) {
+      std::vector<ip_t>& addresses = addresses_[Fold(name)];
+      if (std::ranges::count(addresses, address) == 0) addresses.push_back(address);
+    }
+  }
+}
+
+}  // namespace oxu::platform
