@@ -1,11 +1,15 @@
 #include "dns_client/system/lookup_threads.h"
 
+#include <algorithm>
 #include <deque>
 #include <mutex>
+#include <set>
+#include <vector>
 
 #include <oxu/runtime/exception.h>
 
 #include "oxu/runtime/sync/thread.h"
+#include "oxu/runtime/trace/boundary.h"
 
 namespace dns_client {
 
@@ -21,29 +25,55 @@ class LookupThreads {
     return threads;
   }
 
-  void Start(std::unique_ptr<Lookup> lookup) {
+  void Start(std::shared_ptr<Lookup> lookup) {
     const std::lock_guard guard(mutex_);
-    if (running_ == kMaxThreads) return waiting_.push_back(std::move(lookup));
+    if (!HasRoom()) return waiting_.push_back(std::move(lookup));
+    StartThread(lookup);
+  }
 
-    const auto thread = std::make_shared<platform::Thread>();
-    const platform::Error error =
-        thread->Start([this, thread, lookup = std::move(lookup)]() mutable {
-          const LiveObject alive;
-          const ModuleThreadScope scope;
-          SetCurrentThreadDescription(u"dns lookup");
-          Run(*thread, std::move(lookup));
-        });
-    if (error != platform::kNoError) ThrowOsResult({error});
-    ++running_;
+  void StartWaiting() {
+    // Released without the lock: the end of a lookup may wait for a thread that wants it.
+    std::vector<std::shared_ptr<Lookup>> taken;
+    const std::lock_guard guard(mutex_);
+    while (!waiting_.empty() && HasRoom()) {
+      taken.push_back(waiting_.front());
+      if (!taken.back()->IsAbandoned()) StartThread(taken.back());
+      waiting_.pop_front();
+    }
   }
 
  private:
-  static constexpr std::size_t kMaxThreads = 64;
+  // Lookups that somebody waits for, and all with those that are stuck and given up. Each may hold
+  // a descriptor, of which a process usually has 1,024.
+  static constexpr std::size_t kMostAwaited = 256;
+  static constexpr std::size_t kMostThreads = 512;
 
-  void Run(platform::Thread& self, std::unique_ptr<Lookup> lookup) {
+  // This and the next with the lock held.
+  bool HasRoom() const {
+    if (running_.size() < kMostAwaited) return true;
+    const auto is_awaited = [](const Lookup* lookup) { return !lookup->IsAbandoned(); };
+    return running_.size() < kMostThreads &&
+           std::ranges::count_if(running_, is_awaited) < std::ptrdiff_t{kMostAwaited};
+  }
+
+  void StartThread(const std::shared_ptr<Lookup>& lookup) {
+    const auto running = running_.insert(lookup.get()).first;
+    const auto thread = std::make_shared<platform::Thread>();
+    const platform::Error error = thread->Start([this, thread, lookup]() mutable {
+      const LiveObject alive;
+      const ModuleThreadScope scope;
+      SetCurrentThreadDescription(u"dns lookup");
+      Run(*thread, std::move(lookup));
+    });
+    if (error == platform::kNoError) return;
+    running_.erase(running);
+    ThrowOsResult({error});
+  }
+
+  void Run(platform::Thread& self, std::shared_ptr<Lookup> lookup) {
     while (lookup) {
       if (!lookup->IsAbandoned()) lookup->Perform();
-      std::unique_ptr<Lookup> next = TakeNextOrRetire();
+      std::shared_ptr<Lookup> next = TakeNextOrRetire(*lookup);
       // Whoever gets the last answer can wait for the teardowns, and then finds this thread gone.
       if (!next && !lookup->IsAbandoned()) JoinLater(std::move(self));
       lookup->Deliver();
@@ -51,24 +81,27 @@ class LookupThreads {
     }
   }
 
-  std::unique_ptr<Lookup> TakeNextOrRetire() {
+  std::shared_ptr<Lookup> TakeNextOrRetire(Lookup& done) {
     const std::lock_guard guard(mutex_);
-    if (waiting_.empty()) {
-      --running_;
-      return nullptr;
-    }
-    std::unique_ptr<Lookup> next = std::move(waiting_.front());
+    running_.erase(&done);
+    if (waiting_.empty()) return nullptr;
+    std::shared_ptr<Lookup> next = std::move(waiting_.front());
     waiting_.pop_front();
+    running_.insert(next.get());
     return next;
   }
 
   std::mutex mutex_;
-  std::size_t running_ = 0;
-  std::deque<std::unique_ptr<Lookup>> waiting_;
+  std::set<Lookup*> running_;  // one for each thread
+  std::deque<std::shared_ptr<Lookup>> waiting_;
 };
 
 }  // namespace
 
-void StartLookup(std::unique_ptr<Lookup> lookup) { LookupThreads::Get().Start(std::move(lookup)); }
+void StartLookup(std::shared_ptr<Lookup> lookup) { LookupThreads::Get().Start(std::move(lookup)); }
+
+void OnLookupAbandoned() {
+  Guarded([] { LookupThreads::Get().StartWaiting(); });  // on a failure they go on waiting
+}
 
 }  // namespace dns_client

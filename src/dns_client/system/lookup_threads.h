@@ -12,12 +12,15 @@ class Lookup {
  public:
   virtual ~Lookup() = default;
 
-  virtual bool IsAbandoned() const = 0;
-  virtual void Perform() = 0;  // left out for one that is abandoned before its turn
+  virtual bool IsAbandoned() const = 0;  // on any thread
+  virtual void Perform() = 0;            // left out for one that is abandoned before its turn
   virtual void Deliver() = 0;
 };
 
 // Raises an exception when the lookup can't get a thread.
-void StartLookup(std::unique_ptr<Lookup> lookup);
+void StartLookup(std::shared_ptr<Lookup> lookup);
+
+// Call it when a lookup has been abandoned: it gives its turn to the next that waits for one.
+void OnLookupAbandoned();
 
 }  // namespace dns_client

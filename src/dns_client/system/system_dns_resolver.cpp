@@ -12,6 +12,7 @@
 #include "network_services/socket/endpoints.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
+#include "platform/resolver/hosts_file.h"
 
 namespace dns_client {
 
@@ -52,8 +53,10 @@ class SystemLookup final : public Lookup {
     udp::resolver::results_type entries;
     // The system would take what stands before a NUL for the name, and no name for this machine.
     if (!host_.empty() && !host_.contains('\0')) {
-      entries = udp::resolver(never_run).resolve(std::string_view(host_), "80",
-                                                 udp::resolver::address_configured, error);
+      const std::string_view name =
+          platform::IsLocalhost(host_) ? "localhost" : std::string_view(host_);
+      entries =
+          udp::resolver(never_run).resolve(name, "80", udp::resolver::address_configured, error);
     }
     if (error) {
       Trace(tracer_, kTraceError) << "<- ResolveAsync failed " << error.value() << " '"
@@ -73,6 +76,7 @@ class SystemLookup final : public Lookup {
       completion_.Fail(
           std::make_exception_ptr(ResultCodeException(eCancelled, ErrorMessage("resolve failed"))));
     });
+    OnLookupAbandoned();  // and this lookup may be gone
   }
 
   const ObjectPtr<ITracer> tracer_;
@@ -109,7 +113,7 @@ Task<DnsResolveResult> SystemDnsResolver::ResolveAsync(string_view_t host) const
     completion.Set(DnsResolveResult{{address}, 0});
   } else {
     const result_t started = Guarded(tracer_, nullptr, [&] {
-      StartLookup(std::make_unique<SystemLookup>(tracer_, host, token_, completion));
+      StartLookup(std::make_shared<SystemLookup>(tracer_, host, token_, completion));
     });
     if (Failed(started)) completion.Fail(started);
   }

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "platform/errors/native_error.h"
+#include "platform/resolver/hosts_file.h"
 
 namespace oxu::platform {
 namespace {
@@ -46,7 +47,8 @@ Error LookUpAddresses(const std::string& name, IpFamily family,
   hints.ai_family = family == IpFamily::kIpv4 ? AF_INET : AF_INET6;
   hints.ai_socktype = SOCK_STREAM;  // or each address comes once for every type
   addrinfo* first = nullptr;
-  if (const int status = getaddrinfo(name.c_str(), nullptr, &hints, &first)) {
+  const char* const asked = IsLocalhost(name) ? "localhost" : name.c_str();
+  if (const int status = getaddrinfo(asked, nullptr, &hints, &first)) {
     return TranslateLookupStatus(status);
   }
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(first, &freeaddrinfo);

@@ -247,24 +247,54 @@ TEST_F(SystemResolverTest, FailsWithTheSystemsError) {
   }
 }
 
-TEST_F(SystemResolverTest, ReleasesItsCallerWhileTheSystemIsStuck) {
-  struct Stuck : Lookup {
-    explicit Stuck(std::shared_ptr<std::latch> latch) : release(std::move(latch)) {}
-    bool IsAbandoned() const override { return release->try_wait(); }
-    void Perform() override { release->wait(); }
-    void Deliver() override {}
-    const std::shared_ptr<std::latch> release;
-  };
-  const auto release = std::make_shared<std::latch>(1);
-  for (int count = 0; count < 64; ++count) StartLookup(std::make_unique<Stuck>(release));
+TEST_F(SystemResolverTest, AsksNobodyElseForThisMachine) {
+  EXPECT_EQ(Outcome(Resolve("a.localhost")), Outcome(Resolve("localhost")));
+}
 
+class StuckLookups {
+ public:
+  explicit StuckLookups(int count) {
+    while (count-- > 0) StartLookup(std::make_shared<Stuck>(state_));
+  }
+  ~StuckLookups() { state_->release.count_down(); }
+
+  void Abandon() const {
+    state_->abandoned = true;
+    OnLookupAbandoned();
+  }
+
+ private:
+  struct State {
+    std::latch release{1};
+    std::atomic<bool> abandoned = false;
+  };
+  struct Stuck : Lookup {
+    explicit Stuck(std::shared_ptr<State> shared) : state(std::move(shared)) {}
+    bool IsAbandoned() const override { return state->abandoned || state->release.try_wait(); }
+    void Perform() override { state->release.wait(); }
+    void Deliver() override {}
+    const std::shared_ptr<State> state;
+  };
+
+  const std::shared_ptr<State> state_ = std::make_shared<State>();
+};
+
+TEST_F(SystemResolverTest, ReleasesItsCallerWhileTheSystemIsStuck) {
+  const StuckLookups stuck(256);
   const Task<DnsResolveResult> unlimited = Resolve("localhost");
   EXPECT_EQ(Outcome(Resolve("localhost", 50)), "Not found");
   stop_.RequestStop();
   EXPECT_EQ(Outcome(unlimited), "Operation cancelled");
   EXPECT_EQ(Outcome(Resolve("127.0.0.1")), "Operation cancelled");
+}
 
-  release->count_down();
+TEST_F(SystemResolverTest, IsNotHeldUpByLookupsThatWereGivenUp) {
+  const std::string found = Outcome(Resolve("localhost"));
+  const StuckLookups stuck(1000);
+  const Task<DnsResolveResult> waiting = Resolve("localhost");
+  stuck.Abandon();
+  EXPECT_EQ(Outcome(waiting), found);
+  EXPECT_EQ(Outcome(Resolve("localhost")), found);
 }
 
 }  // namespace
