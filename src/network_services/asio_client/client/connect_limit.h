@@ -36,8 +36,8 @@ class ConnectLimit {
 
  private:
   struct Running {
-    Running(oxu::IIoContextProvider& io, oxu::ITracer* tracer, const oxu::CancellationSource& source,
-            std::uint64_t milliseconds)
+    Running(oxu::IIoContextProvider& io, oxu::ITracer* tracer,
+            const oxu::CancellationSource& source, std::uint64_t milliseconds)
         : deadline(milliseconds), timeout(io, tracer, source, milliseconds) {}
 
     const oxu::Deadline deadline;

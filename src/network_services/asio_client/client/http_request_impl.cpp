@@ -217,7 +217,8 @@ void HttpRequestImpl::Deliver() {
 }
 
 Step<> HttpRequestImpl::ReadBody() {
-  co_await transport_->ReadResponseHttpBody();
+  co_await BesideUpload(transport_->ReadResponseHttpBody());
+  co_await FinishUpload();
   Trace(tracer_, kTraceDebug) << "ReadResponseHttpBody end";
   if (transport_->IsHttp2()) co_return;
   Trace(tracer_, kTraceInfo) << "Close outStram. Connection header "
@@ -247,7 +248,8 @@ http::HttpErrorInfo HttpRequestImpl::MakeErrorInfo(result_t result,
   info.httpClientFeaturesFlags = http::kHttpStackOwn;
   info.versionId = http::PackVersion(http::GetModuleVersionString());
   info.overallErrorCode = static_cast<std::uint32_t>(result);
-  info.resultHttpStatusCode = transport_ ? transport_->GetStatusCode() : connection_.tunnel_status();
+  info.resultHttpStatusCode =
+      transport_ ? transport_->GetStatusCode() : connection_.tunnel_status();
   info.proxyAuth = http::ProxyAuthValue(connection_.proxies().current());
   info.requestInfoFlags =
       http::MakeRequestInfoFlags(target_.is_https(), transport_ && transport_->IsHttp2(),

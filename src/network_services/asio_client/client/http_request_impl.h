@@ -51,8 +51,14 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
   oxu::Step<bool> NeedsAnotherLeg();
   oxu::Step<> IgnoreResponseBody();
   oxu::Step<> StopTransport();
-  // Limits what happens while the result lives, when there is a time.
-  std::optional<oxu::Timeout> Limit(std::optional<std::uint64_t> milliseconds) const;
+  // The answer is read while the body is being sent.
+  oxu::Task<> Upload();
+  oxu::Step<> BesideUpload(oxu::Step<> reading);
+  oxu::Step<> FinishUpload();
+  oxu::Step<> StopUpload();
+  // Stops the source when nothing is sent or received for that long. Without a time never.
+  void LimitStandstill(const oxu::CancellationSource& source,
+                       std::optional<std::uint64_t> milliseconds);
 
   const std::shared_ptr<ClientServices> client_;
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
@@ -77,6 +83,10 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
   bool may_withhold_body_ = true;
   bool body_withheld_ = false;
   oxu::ObjectPtr<IHttpTransport> transport_;
+  oxu::CancellationSource exchange_{nullptr};  // of the transport, whose connection ends with it
+  std::optional<oxu::Timeout> standstill_;
+  std::optional<oxu::Task<>> uploading_;
+  std::exception_ptr upload_failure_;
 
   StreamBuffer output_;
   const oxu::Completion<HttpResponse> response_;

@@ -44,8 +44,7 @@ string_view_t NameOf(ConnectionEvent event) {
 }  // namespace
 
 RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
-                                     RequestSettings& request,
-                                     const network::RequestTarget& target,
+                                     RequestSettings& request, const network::RequestTarget& target,
                                      http::HttpRequestTimings& timings,
                                      const CancellationSource& source,
                                      const CancellationToken& caller)
@@ -359,7 +358,8 @@ void RequestConnection::ChooseProtocol() {
   http2_ = {};
 }
 
-void RequestConnection::ReportConnection(ConnectionEvent event, const ip_endpoint_t& endpoint) const {
+void RequestConnection::ReportConnection(ConnectionEvent event,
+                                         const ip_endpoint_t& endpoint) const {
   const auto& observer = client_.settings.connectionObserver;
   if (!observer) return;
   const string_t proxy_host = proxies_.GetHost();

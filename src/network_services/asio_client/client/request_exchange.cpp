@@ -3,6 +3,7 @@
 #include "network_services/asio_client/http2/nghttp_error.h"
 #include "network_services/http/headers.h"
 #include "network_services/socket/boost_error.h"
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_casablanca {
@@ -14,6 +15,9 @@ namespace {
 // Servers end their sessions after so many requests, and refuse those that came too late: the
 // last of a long queue may hear that from many sessions.
 constexpr int kMostRepeats = 100;
+
+// For how long a server may leave the rest of a body lying once it has answered.
+constexpr std::uint64_t kMostUnreadMilliseconds = 1000;
 
 // Whether it was the connection that failed, and not the caller's body or a limit.
 bool IsOfConnection(const std::exception_ptr& failure) {
@@ -83,9 +87,10 @@ Step<> HttpRequestImpl::SendRequest() {
   authorization_.AddHeader(request.headers);
   if (to_proxy) proxies.AddHeaders(request.headers);
 
+  exchange_ = CancellationSource(stop_);
   const TransportSettings settings{
       .tracer = tracer_,
-      .token = stop_,
+      .token = exchange_.GetToken(),
       .url = target_.url(),
       .request = request,
       .output = output_,
@@ -102,7 +107,8 @@ Step<> HttpRequestImpl::SendRequest() {
 
 Step<> HttpRequestImpl::SendRequestAndReadHeaders() {
   Trace(tracer_, kTraceInfo) << "SendRequestAndReadHeaders";
-  const std::optional<Timeout> limit = Limit(request_.requestTimeout);
+  LimitStandstill(source_, request_.requestTimeout);
+  const ScopeGuard unlimit([this] { standstill_.reset(); });
   co_await transport_->WriteRequestHttpHeaders();
 
   if (transport_->IsExpect100Continue()) {
@@ -112,12 +118,56 @@ Step<> HttpRequestImpl::SendRequestAndReadHeaders() {
                                << transport_->GetStatusCode();
     if (!wanted) co_return;
     Trace(tracer_, kTraceInfo) << "AsyncWriteHttpRequestBody (after 100-continue)";
-    co_await upload_.Write(*transport_, progress_);
-    Trace(tracer_, kTraceInfo) << "AsyncReadHttpHeaders (after 100-continue)";
-  } else {
-    co_await upload_.Write(*transport_, progress_);
   }
-  co_await transport_->ReadReaponseHttpHeaders();
+  if (transport_->HasRequestContent()) {
+    uploading_ = Upload();
+  } else {
+    Trace(tracer_, kTraceInfo) << "request doesnt have content";
+  }
+  co_await BesideUpload(transport_->ReadReaponseHttpHeaders());
+}
+
+// Its failure is raised by what reads the answer meanwhile. That a server takes no more of the body
+// is none yet: it may have answered.
+Task<> HttpRequestImpl::Upload() {
+  upload_failure_ = nullptr;
+  try {
+    co_await upload_.Write(*transport_, progress_, standstill_);
+  } catch (...) {
+    if (exchange_.IsStopRequested()) co_return;
+    upload_failure_ = std::current_exception();
+    if (!IsOfConnection(upload_failure_)) exchange_.RequestStop();
+  }
+}
+
+Step<> HttpRequestImpl::BesideUpload(Step<> reading) {
+  const std::exception_ptr failure = co_await CatchFailure(std::move(reading));
+  if (!failure) co_return;
+  const std::exception_ptr cause = upload_failure_ ? upload_failure_ : failure;
+  co_await StopUpload();
+  std::rethrow_exception(cause);
+}
+
+// After the whole answer. A server that has accepted the request may still read the rest of it; one
+// that has stopped reading, or has turned the request down, is not waited for.
+Step<> HttpRequestImpl::FinishUpload() {
+  if (!uploading_) co_return;
+  if (transport_->GetStatusCode() / 100 == 2) {
+    LimitStandstill(exchange_, kMostUnreadMilliseconds);
+    const Task<> upload = *std::exchange(uploading_, std::nullopt);
+    co_await upload;
+    standstill_.reset();
+  } else {
+    co_await StopUpload();
+  }
+  if (upload_failure_ && !IsOfConnection(upload_failure_)) std::rethrow_exception(upload_failure_);
+}
+
+Step<> HttpRequestImpl::StopUpload() {
+  if (!uploading_) co_return;
+  exchange_.RequestStop();
+  const Task<> upload = *std::exchange(uploading_, std::nullopt);
+  co_await upload;
 }
 
 Step<bool> HttpRequestImpl::NeedsAnotherAttempt() {
@@ -150,13 +200,16 @@ Step<bool> HttpRequestImpl::NeedsAnotherLeg() {
 }
 
 Step<> HttpRequestImpl::IgnoreResponseBody() {
-  const std::optional<Timeout> limit = Limit(request_.requestTimeout);
-  co_await transport_->ReadAndIgnoreResponseBody();
+  LimitStandstill(source_, request_.requestTimeout);
+  const ScopeGuard unlimit([this] { standstill_.reset(); });
+  co_await BesideUpload(transport_->ReadAndIgnoreResponseBody());
+  co_await FinishUpload();
 }
 
 // Raises nothing.
 Step<> HttpRequestImpl::StopTransport() {
   if (!transport_) co_return;
+  co_await StopUpload();
   if (timings_.IsRunning(http::RequestPhase::kTransfer)) {
     timings_.OnStop(http::RequestPhase::kTransfer);
   }
@@ -165,9 +218,10 @@ Step<> HttpRequestImpl::StopTransport() {
   transport_.reset();
 }
 
-std::optional<Timeout> HttpRequestImpl::Limit(std::optional<std::uint64_t> milliseconds) const {
-  if (!milliseconds) return std::nullopt;
-  return std::optional<Timeout>(std::in_place, *client_->io, tracer_, source_, *milliseconds);
+void HttpRequestImpl::LimitStandstill(const CancellationSource& source,
+                                      std::optional<std::uint64_t> milliseconds) {
+  standstill_.reset();
+  if (milliseconds) standstill_.emplace(*client_->io, tracer_, source, *milliseconds);
 }
 
 }  // namespace network_casablanca

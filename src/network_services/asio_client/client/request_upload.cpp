@@ -13,6 +13,13 @@ namespace network_casablanca {
 
 using namespace oxu;
 
+namespace {
+
+// Of what is sent at a time, so that a slow connection is seen to move.
+constexpr std::size_t kLargestPiece = 0x10000;
+
+}  // namespace
+
 RequestUpload::RequestUpload(const ClientServices& client, ITracer* tracer,
                              const RequestSettings& request)
     : client_(client), tracer_(tracer) {
@@ -45,11 +52,8 @@ std::size_t RequestUpload::GetBufferSize() const {
   return length_ <= 0x1400000 ? 0x10000 : 0x100000;
 }
 
-Step<> RequestUpload::Write(IHttpTransport& transport, ProgressReporter& progress) {
-  if (!transport.HasRequestContent()) {
-    Trace(tracer_, kTraceInfo) << "request doesnt have content";
-    co_return;
-  }
+Step<> RequestUpload::Write(IHttpTransport& transport, ProgressReporter& progress,
+                            std::optional<Timeout>& standstill) {
   if (!source_) {
     Trace(tracer_, kTraceInfo) << "request doesnt have content! but has content length ";
     co_return;
@@ -71,8 +75,14 @@ Step<> RequestUpload::Write(IHttpTransport& transport, ProgressReporter& progres
 
     m_userInputBytesSent += count;
     const bool is_last = m_userInputBytesSent == length_;
-    const byte_range_t piece(buffer.get(), buffer.get() + count);
-    const bool wants_more = co_await transport.WriteHttpRequestBody(piece, is_last);
+    bool wants_more = true;
+    for (std::size_t sent = 0; sent < count && wants_more;) {
+      const std::size_t size = std::min(count - sent, kLargestPiece);
+      const byte_range_t piece(buffer.get() + sent, buffer.get() + sent + size);
+      sent += size;
+      wants_more = co_await transport.WriteHttpRequestBody(piece, is_last && sent == count);
+      if (standstill) standstill->Restart();
+    }
     Trace(tracer_, kTraceInfo) << "Writed " << count << " bytes from user stream";
     Trace(tracer_, kTraceInfo) << "IsEof " << source_.is_eof() << " " << is_last;
     progress.AddSent(count);

@@ -7,6 +7,7 @@
 #include "network_services/asio_client/request/http_transport.h"
 #include "network_services/asio_client/request/progress_reporter.h"
 #include "network_services/asio_client/request/request_settings.h"
+#include "oxu/threading/io_context/timeout.h"
 
 namespace network_casablanca {
 
@@ -23,8 +24,10 @@ class RequestUpload {
   // Makes the body ready to be sent from its beginning. False when it can't go back there.
   bool Rewind();
 
-  // eMediaError when the stream ends before its length.
-  oxu::Step<> Write(IHttpTransport& transport, ProgressReporter& progress);
+  // eMediaError when the stream ends before its length. The limit, if there is one, begins anew
+  // with each piece that is sent.
+  oxu::Step<> Write(IHttpTransport& transport, ProgressReporter& progress,
+                    std::optional<oxu::Timeout>& standstill);
 
   // Lets go of the caller's stream.
   void Release() { source_ = {}; }

@@ -94,6 +94,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   Step<bool> WriteHttpRequestBody(byte_range_t piece, bool) override {
     const std::size_t written = co_await connection_->AsyncWrite(piece, token_);
     sent_ += written;
+    if (standstill_) standstill_->Restart();
     co_return true;
   }
 
@@ -205,7 +206,6 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
 
   Step<> ReadBody(Body body) {
     const CancellationSource reads(token_);
-    std::optional<Timeout> timeout;  // for each read; a body that is all there needs none
     for (;;) {
       for (byte_range_t piece; !(piece = parser_->PutBody(unread_)).empty();) {
         if (body == Body::kIgnored) {
@@ -220,10 +220,10 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
 
       Trace(tracer_, kTraceInfo) << (body == Body::kWanted ? "ReadResponseHttpBody"
                                                            : "AsyncReadBody iteration ");
-      if (timeout) {
-        timeout->Restart();
+      if (standstill_) {
+        standstill_->Restart();
       } else if (timeout_) {
-        timeout.emplace(*io_, tracer_, reads, *timeout_);
+        standstill_.emplace(*io_, tracer_, reads, *timeout_);
       }
       try {
         co_await Receive(reads.GetToken());
@@ -266,7 +266,8 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   Buffer buffer_;
   byte_range_t unread_;  // in the buffer
   std::optional<Task<Buffer>> read_ahead_;
-  std::uint64_t sent_ = 0;  // of the body
+  std::uint64_t sent_ = 0;             // of the body
+  std::optional<Timeout> standstill_;  // while the answer's body is read
   int interim_answers_ = 0;
   bool response_begun_ = false;
   bool closed_ = false;  // a body that ends with the connection is over, or given up

@@ -46,11 +46,11 @@ struct LibraryErrors {
 // Goes on after Http2Router::Wake.
 class NextChange : public std::suspend_always {
  public:
-  explicit NextChange(Http2Stream& stream) : stream_(stream) {}
-  void await_suspend(std::coroutine_handle<> waiter) { stream_.waiter = waiter; }
+  explicit NextChange(std::coroutine_handle<>& waiter) : waiter_(waiter) {}
+  void await_suspend(std::coroutine_handle<> waiter) { waiter_ = waiter; }
 
  private:
-  Http2Stream& stream_;
+  std::coroutine_handle<>& waiter_;
 };
 
 void RaiseFailure(const Http2Stream& stream) {
@@ -145,7 +145,7 @@ void Http2Router::OnGoAway(std::uint32_t error_code) {
   }
 }
 
-std::shared_ptr<Http2Stream> Http2Router::NewStream(const Http2Headers& headers,
+std::shared_ptr<Http2Stream> Http2Router::NewStream(const Http2Headers& headers, bool has_body,
                                                     IHttp2StreamCallbacks& callbacks,
                                                     const CancellationToken& token) {
   if (Failed(status_)) ThrowCheckResultFailed(status_);
@@ -154,7 +154,7 @@ std::shared_ptr<Http2Stream> Http2Router::NewStream(const Http2Headers& headers,
 
   const auto stream = std::make_shared<Http2Stream>();
   stream->callbacks = &callbacks;
-  stream->id = session_->SubmitRequest(headers);
+  stream->id = session_->SubmitRequest(headers, has_body);
   streams_.emplace(stream->id, stream);
   retired_ = !session_->HasStreamIdsLeft();
   Trace(tracer_, kTraceInfo) << "New http2 stream [" << stream->id << "] callbacks " << &callbacks;
@@ -173,23 +173,23 @@ std::shared_ptr<Http2Stream> Http2Router::NewStream(const Http2Headers& headers,
 Step<> Http2Router::WriteHttpRequestBody(Http2Stream& stream, byte_range_t chunk, bool is_last) {
   Trace(tracer_, kTraceInfo) << "WriteHttpRequestBody for stream [" << stream.id << "] of size "
                              << chunk.size() << " isLast " << is_last;
-  if (!stream.closed && (is_last || !chunk.empty())) {
+  if (!stream.closed && !chunk.empty()) {
     stream.outgoing = chunk;
     stream.outgoing_is_last = is_last;
     session_->ResumeData(stream.id);
     StartWriteTask();
-    // An empty chunk borrows nothing, so there is no need to see it leave.
-    if (!chunk.empty()) {
-      while (stream.outgoing && !stream.closed && !stream.failure) co_await NextChange(stream);
-      stream.outgoing.reset();
+    while (stream.outgoing && !stream.closed && !stream.failure) {
+      co_await NextChange(stream.writer);
     }
+    stream.outgoing.reset();
+    stream.last_data = Deadline::Clock::now();
   }
   RaiseFailure(stream);
 }
 
 Step<> Http2Router::ReadReaponseHttpHeaders(Http2Stream& stream) {
   Trace(tracer_, kTraceInfo) << "ReadReaponseHttpHeaders for stream [" << stream.id << "]";
-  while (!stream.header_done && !stream.failure) co_await NextChange(stream);
+  while (!stream.header_done && !stream.failure) co_await NextChange(stream.reader);
   // A later failure is the body's, however soon it has come.
   if (!stream.header_done) RaiseFailure(stream);
 }
@@ -217,9 +217,9 @@ Step<> Http2Router::ReadAndIgnoreResponseBody(Http2Stream& stream,
 
 Step<> Http2Router::AwaitEnd(Http2Stream& stream) {
   const auto is_over = [&] { return stream.end_received || stream.failure; };
-  stream.last_read = Deadline::Clock::now();
+  stream.last_data = Deadline::Clock::now();
   if (stream.timeout && !is_over()) StartWatchdog(*stream.timeout);
-  while (!is_over() || stream.delivering) co_await NextChange(stream);
+  while (!is_over() || stream.delivering) co_await NextChange(stream.reader);
   RaiseFailure(stream);
 }
 
@@ -240,7 +240,7 @@ Http2Stream* Http2Router::FindStream(std::int32_t id) {
 }
 
 bool Http2Router::TakeDataChunk(Http2Stream& stream, byte_range_t chunk) {
-  stream.last_read = Deadline::Clock::now();
+  stream.last_data = Deadline::Clock::now();
   if (stream.failure || stream.data == Http2Stream::Data::kIgnored) return true;
   if (stream.data == Http2Stream::Data::kDelivered) {
     pending_chunk_ = {streams_.at(stream.id), chunk};
@@ -263,7 +263,7 @@ Step<> Http2Router::Deliver(Http2Stream& stream, byte_range_t chunk) {
     AbortStream(stream, std::current_exception());
   }
   stream.delivering = false;
-  stream.last_read = Deadline::Clock::now();
+  stream.last_data = Deadline::Clock::now();
   if (stream.failure) Wake(stream);
 }
 
@@ -292,10 +292,12 @@ void Http2Router::FailStream(Http2Stream& stream, std::exception_ptr failure) {
 
 // In a turn of its own: this is called from inside nghttp2, which must not be entered again.
 void Http2Router::Wake(Http2Stream& stream) {
-  if (!stream.waiter) return;
-  io_->GetWeakScheduler()->schedule(
-      [](void* waiter) { std::coroutine_handle<>::from_address(waiter).resume(); },
-      std::exchange(stream.waiter, nullptr).address());
+  for (std::coroutine_handle<>* const waiter : {&stream.reader, &stream.writer}) {
+    if (!*waiter) continue;
+    io_->GetWeakScheduler()->schedule(
+        [](void* waiter) { std::coroutine_handle<>::from_address(waiter).resume(); },
+        std::exchange(*waiter, nullptr).address());
+  }
 }
 
 void Http2Router::AbortStream(Http2Stream& stream, std::exception_ptr failure) {
@@ -402,7 +404,7 @@ void Http2Router::OnWatchDogFired() {
   for (const auto& [id, stream] : streams_) {
     if (!stream->timeout || stream->end_received || stream->failure) continue;
     const std::uint64_t elapsed =
-        std::chrono::ceil<std::chrono::milliseconds>(now - stream->last_read).count();
+        std::chrono::ceil<std::chrono::milliseconds>(now - stream->last_data).count();
     if (elapsed <= *stream->timeout) continue;
     Trace(tracer_, kTraceInfo) << "Slow transfer is detected for stream [" << id
                                << "]: no read last " << elapsed / 1000 << " s / timeout "

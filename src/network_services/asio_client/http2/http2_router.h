@@ -55,13 +55,15 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   // The task ends when nothing of the router runs any more.
   oxu::Task<> CloseHttp2Session();
 
-  // Sends the headers. Stopping the token resets the stream and fails it with eCancelled. The
-  // callbacks must live until StreamDone. Raises the router's failure.
-  std::shared_ptr<Http2Stream> NewStream(const Http2Headers& headers,
+  // Sends the headers, which are the whole request unless it has a body. Stopping the token resets
+  // the stream and fails it with eCancelled. The callbacks must live until StreamDone. Raises the
+  // router's failure.
+  std::shared_ptr<Http2Stream> NewStream(const Http2Headers& headers, bool has_body,
                                          IHttp2StreamCallbacks& callbacks,
                                          const oxu::CancellationToken& token);
 
-  // One at a time for each stream. They raise the stream's failure.
+  // For each stream the body is written, one chunk at a time, while its answer is read, one
+  // operation at a time. They raise the stream's failure.
 
   // Ends when the chunk is taken, or the server has answered and wants no more.
   oxu::Step<> WriteHttpRequestBody(Http2Stream& stream, oxu::byte_range_t chunk, bool is_last);

@@ -124,7 +124,7 @@ void Http2Session::SubmitSettings() {
         "submit WINDOW_UPDATE");
 }
 
-std::int32_t Http2Session::SubmitRequest(const Http2Headers& headers) {
+std::int32_t Http2Session::SubmitRequest(const Http2Headers& headers, bool has_body) {
   std::vector<nghttp2_nv> fields;
   fields.reserve(headers.size());
   for (const auto& [name, value] : headers) {
@@ -135,8 +135,10 @@ std::int32_t Http2Session::SubmitRequest(const Http2Headers& headers) {
                           auto self) -> ssize_t {
     return Call<&Http2Session::OnDataSourceReadCallback>(self, id, std::span(room, size), flags);
   };
-  const std::int32_t id =
-      nghttp2_submit_request(session_.get(), nullptr, fields.data(), fields.size(), &body, nullptr);
+  // No DATA frame leaves while a window is 0, not even the empty one that would end a request
+  // without a body. Without a provider its header frame ends it.
+  const std::int32_t id = nghttp2_submit_request(
+      session_.get(), nullptr, fields.data(), fields.size(), has_body ? &body : nullptr, nullptr);
   if (id < 0) ThrowCheckFailedWithMessage(nghttp2_strerror(id));
   return id;
 }

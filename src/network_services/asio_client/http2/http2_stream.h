@@ -40,7 +40,8 @@ struct Http2Stream {
   std::int32_t id = -1;
   IHttp2StreamCallbacks* callbacks = nullptr;
   std::optional<oxu::CancellationRegistration> cancellation;
-  std::coroutine_handle<> waiter;  // the operation that waits for any of the rest to change
+  // The operations that wait for any of the rest to change.
+  std::coroutine_handle<> reader, writer;
 
   std::exception_ptr failure;
   bool closed = false;  // or about to be, by a reset
@@ -61,8 +62,8 @@ struct Http2Stream {
   std::vector<std::uint8_t> held;
   bool delivering = false;
 
-  std::optional<std::uint64_t> timeout;  // milliseconds without DATA
-  oxu::Deadline::Clock::time_point last_read;
+  std::optional<std::uint64_t> timeout;  // milliseconds without DATA in either direction
+  oxu::Deadline::Clock::time_point last_data;
 };
 
 }  // namespace network_casablanca

@@ -61,9 +61,8 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
   Step<> WriteRequestHttpHeaders() override {
     SumbitRequest();
     Trace(tracer_, kTraceInfo) << "WriteRequestHttpHeaders for stream [" << stream_->id << "]";
-    if (HasRequestContent()) co_return;
-    Trace(tracer_, kTraceDebug) << "No wata is going to be sent";
-    co_await router_->WriteHttpRequestBody(*stream_, byte_range_t(), /*is_last=*/true);
+    if (!HasRequestContent()) Trace(tracer_, kTraceDebug) << "No wata is going to be sent";
+    co_return;
   }
 
   Step<bool> WaitForContinue() override { co_return true; }
@@ -141,7 +140,7 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
       Trace(tracer_, kTraceDebug) << ">> Header2: " << HeaderText{name, value};
     }
     Trace(tracer_, kTraceInfo) << "headers flags " << !HasRequestContent();
-    stream_ = router_->NewStream(request_headers_, *this, token_);
+    stream_ = router_->NewStream(request_headers_, HasRequestContent(), *this, token_);
     stream_in_router_ = true;
     Trace(tracer_, kTraceInfo) << "New transport http2 stream [" << stream_->id << "] for "
                                << authority_;

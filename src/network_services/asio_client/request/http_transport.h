@@ -1,9 +1,10 @@
 // What carries one request and its answer, whichever protocol is spoken.
 //
-// It is used on the I/O thread, one operation at a time, in this order: WriteRequestHttpHeaders;
-// when HasRequestContent the pieces of the body, after WaitForContinue when IsExpect100Continue;
-// ReadReaponseHttpHeaders; then ReadResponseHttpBody or ReadAndIgnoreResponseBody; StopTransport.
-// Failures are raised. A request that is sent again gets a new transport.
+// It is used on the I/O thread, in this order: WriteRequestHttpHeaders, WaitForContinue when
+// IsExpect100Continue; ReadReaponseHttpHeaders, then ReadResponseHttpBody or
+// ReadAndIgnoreResponseBody; StopTransport. Each waits for the one before. Beside the reading, when
+// HasRequestContent, the pieces of the body are written one after the other: servers answer while
+// they read. Failures are raised. A request that is sent again gets a new transport.
 #pragma once
 
 #include <cstdint>
@@ -22,8 +23,8 @@ struct IHttpTransport : oxu::Interface<0xFC23F2E1> {
   virtual oxu::Step<> ReadAndIgnoreResponseBody() = 0;
   // Interim answers are skipped.
   virtual oxu::Step<> ReadReaponseHttpHeaders() = 0;
-  // Writes to the output that the transport was given. eTimeout when nothing comes for as long as
-  // the request's requestTimeout.
+  // Writes to the output that the transport was given. eTimeout when nothing comes or goes for as
+  // long as the request's requestTimeout.
   virtual oxu::Step<> ReadResponseHttpBody() = 0;
   virtual oxu::Step<> WriteRequestHttpHeaders() = 0;
   // False: the server has answered, and takes no more of the body.

@@ -11,6 +11,8 @@ namespace {
 
 using RequestTest = ClientFixture;
 
+constexpr std::size_t kBody = 9 << 20;  // more than sockets hold, and sent without asking first
+
 void Stall(Peer& peer) {
   peer.ReadRequest();
   peer.WaitForClose();
@@ -133,6 +135,60 @@ TEST_F(RequestTest, SendsAgainWhenAnIdleConnectionHasDied) {
   ASSERT_EQ(Fetch(server.Url()).status, 200);
   EXPECT_EQ(Fetch(Put(server.Url(), MakeObject<Pipe>("once"))).result, eUnexpectedNetworkError);
   EXPECT_EQ(server.connections(), 3u);
+}
+
+TEST_F(RequestTest, TakesNothingThatCameUnaskedForAnAnswer) {
+  for (const bool secure : {false, true}) {
+    std::atomic<bool> sent = false;
+    const auto script = [&](Peer& peer) {
+      const bool first = peer.number() == 0;
+      while (peer.ReadRequest()) {
+        peer.Send("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n");
+        peer.Send(first ? HttpAnswer(200, "smuggled") : "right");
+        sent = true;
+      }
+    };
+    const auto server = secure ? std::make_unique<ScriptedServer>(Tls(), script)
+                               : std::make_unique<ScriptedServer>(script);
+    EXPECT_EQ(Fetch(RequestSettings(RequestType::kHead, server->Url())).status, 200);
+    WaitFor([&] { return sent.load(); });
+    EXPECT_EQ(Fetch(server->Url()).body, "right");
+  }
+}
+
+TEST_F(RequestTest, ReadsTheAnswerWhileItSends) {
+  ScriptedServer echo([](Peer& peer) {
+    peer.Send("HTTP/1.1 200 OK\r\nContent-Length: " + *peer.ReadHead()->Header("Content-Length") +
+              "\r\n\r\n");
+    for (std::string bytes; !(bytes = peer.ReadSome()).empty();) peer.Send(bytes);
+  });
+  ScriptedServer refusal([](Peer& peer) {
+    peer.ReadHead();
+    peer.Send(HttpAnswer(413, "too much"));
+    peer.Reset();
+  });
+  const std::string body(kBody, 'x');
+  EXPECT_EQ(Fetch(Put(echo.Url(), body)).body, body);
+  EXPECT_EQ(Fetch(Put(refusal.Url(), body)).body, "too much");
+}
+
+TEST_F(RequestTest, SendsOnAfterAnEarlyConsentForAsLongAsTheServerReads) {
+  std::atomic<std::size_t> received = 0;
+  std::atomic<bool> over = false;
+  ScriptedServer server([&](Peer& peer) {
+    const bool reads = peer.ReadHead()->target == "/reads";
+    peer.Send(HttpAnswer(200, "fine", "Connection: close\r\n"));
+    if (reads) {
+      received = peer.Read(kBody).size();
+    } else {
+      WaitFor([&] { return over.load(); });
+    }
+  });
+  const std::string body(kBody, 'x');
+  EXPECT_EQ(Fetch(Put(server.Url("/reads"), body)).body, "fine");
+  WaitFor([&] { return received == kBody; });
+  EXPECT_EQ(Fetch(Put(server.Url("/ignores"), body)).body, "fine");
+  over = true;
 }
 
 TEST_F(RequestTest, FollowsSomeRedirectsUpToItsLimit) {

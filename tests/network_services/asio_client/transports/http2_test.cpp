@@ -122,7 +122,7 @@ class Http2 : public ExchangeFixture {
     resets_ = 0;
     Play(
         [&](Server& session, Peer& peer) {
-          for (std::size_t i = 0; i < exchanges.size(); ++i) session.Await(NGHTTP2_DATA);
+          for (std::size_t i = 0; i < exchanges.size(); ++i) session.Await(NGHTTP2_HEADERS);
           peer.Send(frames);
           while (session.Await(NGHTTP2_RST_STREAM)) ++resets_;
         },
@@ -145,8 +145,7 @@ TEST_F(Http2, OpensWithItsSettingsAndSendsOnlyHeadersThatTheProtocolAllows) {
         EXPECT_EQ(Inflate(*session.Await(NGHTTP2_HEADERS)),
                   ":method=GET;:scheme=https;:path=/a?b;:authority=name:443;authorization=secret;"
                   "accept=*/*;content-length=0;");
-        EXPECT_EQ(session.Await(NGHTTP2_DATA), "");
-        EXPECT_EQ(session.flags, kEnd);
+        EXPECT_TRUE(session.flags & kEnd);
         peer.Send(Headers(1, {{":status", "204"}}, kEnd));
         EXPECT_FALSE(session.Await(NGHTTP2_RST_STREAM));
       },
@@ -233,7 +232,7 @@ TEST_F(Http2, ARequestThatWaitedForItsTurnOnARetiredSessionMayBeRepeated) {
   for (Exchange& exchange : exchanges) all.push_back(&exchange);
   Play(
       [](Server& session, Peer& peer) {
-        for (int i = 0; i < 100; ++i) session.Await(NGHTTP2_DATA);
+        for (int i = 0; i < 100; ++i) session.Await(NGHTTP2_HEADERS);
         peer.Send(GoAway(199, NGHTTP2_NO_ERROR));
       },
       all, /*most_streams=*/100);
@@ -252,8 +251,8 @@ TEST_F(Http2, TheEndOfTheSessionFailsOnlyWhatIsIncomplete) {
     Exchange complete, cut;
     Play(
         [&](Server& session, Peer& peer) {
-          session.Await(NGHTTP2_DATA);
-          session.Await(NGHTTP2_DATA);
+          session.Await(NGHTTP2_HEADERS);
+          session.Await(NGHTTP2_HEADERS);
           peer.Send(Ok(1) + Data(1, "all", kEnd) + Ok(3) + Data(3, "half") + test.last);
           if (!test.last.empty()) peer.WaitForClose();
         },
@@ -295,7 +294,7 @@ TEST_F(Http2, AStalledStreamIsResetByTheWatchdogOrByItsCaller) {
   limited.request.requestTimeout = 20;
   Play(
       [&](Server& session, Peer& peer) {
-        for (int i = 0; i < 3; ++i) session.Await(NGHTTP2_DATA);
+        for (int i = 0; i < 3; ++i) session.Await(NGHTTP2_HEADERS);
         peer.Send(Ok(1) + Ok(3) + Ok(5));
         EXPECT_EQ(session.Await(NGHTTP2_RST_STREAM), oxu::ToBigEndian(NGHTTP2_STREAM_CLOSED));
         unlimited.cancel.RequestStop();
