@@ -1,7 +1,6 @@
 #include "filesystem_services/shared_file/lock_file.h"
 
 #include "filesystem_services/shared_file/shared_file_trace.h"
-#include "oxu/runtime/io/open_without_links.h"
 #include "platform/files/access_rights.h"
 
 namespace oxu {
@@ -10,8 +9,8 @@ namespace oxu {
 // if it had been left behind, and its maker is too late.
 result_t LockFile::Create() {
   filesystem::File made;
-  const result_t result = CreateSharedFile(platform::kAccessRead, platform::kShareAll,
-                                           platform::kCreateNew, 0, path_, &made);
+  const result_t result = folder_.OpenFile(path_, platform::kAccessRead | platform::kShareAll,
+                                           platform::kCreateNew, &made);
   return TraceFailure("create", Failed(result) ? result : Hold());
 }
 
@@ -27,16 +26,15 @@ void LockFile::ShareLike(const filesystem::File& data) {
 
 result_t LockFile::Release() {
   if (!held()) return sOk;
-  const result_t result = filesystem::DeleteFile(path_);
+  const result_t result = folder_.Delete(path_);
   file_.Close();
   if (Succeeded(result) || result == eFileNotFound) return sOk;
   return TraceFailure("delete", result);
 }
 
 result_t LockFile::Hold() {
-  const result_t result =
-      CreateSharedFile(platform::kAccessRead | platform::kAccessWrite | platform::kAccessDelete, 0,
-                       platform::kOpenExisting, 0, path_, &file_);
+  const result_t result = folder_.OpenFile(path_, platform::kAccessRead | platform::kAccessWrite,
+                                           platform::kOpenExisting, &file_);
   return result == eSharingViolation || result == eFileNotFound ? eLocked : result;
 }
 

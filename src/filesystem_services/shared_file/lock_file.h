@@ -7,15 +7,16 @@
 
 #include <oxu/runtime/text/basic_string.h>
 
-#include "oxu/runtime/file/file.h"
+#include "filesystem_services/shared_file/shared_folder.h"
 #include "oxu/runtime/trace/trace_stream.h"
 
 namespace oxu {
 
 class LockFile {
  public:
-  // Holds nothing yet. The path must outlive it.
-  LockFile(TracerRef tracer, const wstring_t& path) : tracer_(tracer), path_(path) {}
+  // Holds nothing yet. The folder and the path must outlive it.
+  LockFile(TracerRef tracer, const SharedFolder& folder, const wstring_t& path)
+      : tracer_(tracer), folder_(folder), path_(path) {}
   LockFile(const LockFile&) = delete;
   LockFile& operator=(const LockFile&) = delete;
   ~LockFile() { Release(); }
@@ -40,6 +41,7 @@ class LockFile {
   result_t TraceFailure(const char* action, result_t result) const;
 
   const TracerRef tracer_;
+  const SharedFolder& folder_;
   const wstring_t& path_;
   filesystem::File file_;
 };

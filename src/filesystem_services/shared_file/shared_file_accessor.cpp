@@ -2,8 +2,6 @@
 
 #include "filesystem_services/shared_file/shared_file_path.h"
 #include "filesystem_services/shared_file/shared_file_trace.h"
-#include "oxu/runtime/file/attributes.h"
-#include "oxu/runtime/io/open_without_links.h"
 #include "oxu/runtime/sync/guards.h"
 #include "platform/errors/write_signals.h"
 #include "platform/files/access_rights.h"
@@ -12,19 +10,14 @@
 namespace oxu {
 namespace {
 
-using filesystem::DeleteFile;
 using filesystem::File;
 
-result_t OpenForReading(const wstring_t& path, File* file) {
-  return CreateSharedFile(platform::kAccessRead, platform::kShareRead, platform::kOpenExisting, 0,
-                          path, file);
-}
-
 // None for a file that is missing.
-result_t Load(const wstring_t& path, std::optional<VersionedContents>& contents) {
+result_t Load(const SharedFolder& folder, const wstring_t& path,
+              std::optional<VersionedContents>& contents) {
   File file;
   contents.reset();
-  const result_t result = OpenForReading(path, &file);
+  const result_t result = folder.OpenForReading(path, &file);
   if (Succeeded(result)) contents.emplace(file);
   return result == eFileNotFound ? sOk : result;
 }
@@ -38,16 +31,6 @@ void Require(result_t result, const char16_t* text, const wstring_t& path,
              SourcePosition at = SourcePosition::Here()) {
   if (Succeeded(result)) return;
   ThrowCheckResultFailedWithMessage(result, wstring_t(text) + u" [" + path + u"]", at);
-}
-
-// The new name is valid already, so a folder that can't be flushed is no reason to fail.
-void FlushDirectoryOf(const wstring_t& path) {
-  File folder;
-  const wstring_view_t name = DirectoryOf(path);
-  if (Succeeded(folder.Open(name.empty() ? u"." : name, platform::kAccessRead | platform::kShareAll,
-                            platform::kOpenExisting, platform::kOptionBackupSemantics))) {
-    folder.Flush();
-  }
 }
 
 }  // namespace
@@ -68,10 +51,14 @@ result_t SharedFileAccessor::GetPath(wstring_t* path) {
 
 result_t SharedFileAccessor::Read(vector_t<std::uint8_t>* payload, std::uint32_t* version) {
   return Guarded(tracer(), kSharedFileTag, [&] {
-    if (filesystem::IsExists(path_) != sOk) return ePathNotFound;
+    SharedFolder folder;
+    std::uint64_t written;
+    result_t result = folder.Open(path_);
+    if (Failed(result)) return result;
+    if (Failed(folder.GetLastWriteTime(path_, &written))) return ePathNotFound;
 
-    LockFile lock(tracer(), lock_path_);
-    result_t result = CheckBrokenLock(lock);
+    LockFile lock(tracer(), folder, lock_path_);
+    result = CheckBrokenLock(folder, lock);
     if (lock.held()) {
       if (Failed(result = lock.Release())) return result;
       SharedFileTrace(tracer(), kTraceDebug)
@@ -85,10 +72,10 @@ result_t SharedFileAccessor::Read(vector_t<std::uint8_t>* payload, std::uint32_t
 
     std::optional<VersionedContents> contents;
     const wstring_t* source;
-    result = ReadFileOrBackup(contents, &source);
+    result = ReadFileOrBackup(folder, contents, &source);
     if (result == sFalse) {
       ThrowIfFailed(lock.Create());
-      result = Restore(*source, contents);
+      result = Restore(folder, *source, contents);
     }
     if (Failed(result)) return result;
 
@@ -104,22 +91,24 @@ result_t SharedFileAccessor::Write(byte_range_t payload, std::uint32_t expected_
     if (payload.size() > VersionedContents::kLargestSize - VersionedContents::kHeaderSize) {
       ThrowCheckResultFailedWithMessage(eInvalidSize, "Couldn't add header to file");
     }
-    LockFile lock(tracer(), lock_path_);
-    if (const result_t result = CheckBrokenLock(lock); Failed(result)) return result;
+    SharedFolder folder;
+    if (const result_t result = folder.Open(path_); Failed(result)) return result;
+    LockFile lock(tracer(), folder, lock_path_);
+    if (const result_t result = CheckBrokenLock(folder, lock); Failed(result)) return result;
     if (!lock.held()) ThrowIfFailed(lock.Create());
     SharedFileTrace(tracer(), kTraceDetail) << "write transaction started";
 
     File file;
     std::uint32_t version = 1;
-    if (result_t result = OpenForReading(path_, &file); result != eFileNotFound) {
-      if (Succeeded(result)) result = Win32ErrorToResult(platform::CheckWriteAccess(path_));
+    if (result_t result = folder.OpenForReading(path_, &file); result != eFileNotFound) {
+      if (Succeeded(result)) result = Win32ErrorToResult(platform::CheckWriteAccess(file.system()));
       Require(result, u"Couldn't open original file", path_);
       lock.ShareLike(file);
-      CheckVersionAndBackUp(file, expected_version);
+      CheckVersionAndBackUp(folder, file, expected_version);
       version = expected_version + 1;
     }
-    Require(Replace(path_, {version, payload}, file), u"Couldn't write data to original file",
-            path_);
+    Require(Replace(folder, path_, {version, payload}, file),
+            u"Couldn't write data to original file", path_);
     SharedFileTrace(tracer(), kTraceDetail) << "sfa write transaction succeeded";
     return sOk;
   });
@@ -135,9 +124,9 @@ result_t SharedFileAccessor::Unsubscribe(ISharedFileSubscriber* subscriber) {
   return monitor ? monitor->Unsibscribe(this, subscriber) : eUnspecified;
 }
 
-result_t SharedFileAccessor::CheckBrokenLock(LockFile& lock) {
+result_t SharedFileAccessor::CheckBrokenLock(const SharedFolder& folder, LockFile& lock) {
   std::uint64_t written;
-  result_t result = GetLastWriteTime(lock_path_, &written);
+  result_t result = GetLastWriteTime(folder, lock_path_, &written);
   if (Failed(result)) return result == eFileNotFound ? sOk : result;
   // A time in the future makes a great age, so that setting the clock back blocks nobody.
   const std::uint64_t age =
@@ -146,15 +135,15 @@ result_t SharedFileAccessor::CheckBrokenLock(LockFile& lock) {
 
   if (Failed(result = lock.TakeOver())) return result;
   ScopeGuard leave_for_the_next([&] { lock.Abandon(); });
-  if (Succeeded(result = RepairAfterDeadWriter())) leave_for_the_next.Dismiss();
+  if (Succeeded(result = RepairAfterDeadWriter(folder))) leave_for_the_next.Dismiss();
   return result;
 }
 
-result_t SharedFileAccessor::RepairAfterDeadWriter() {
-  DeleteFile(path_ + kDraftSuffix);
+result_t SharedFileAccessor::RepairAfterDeadWriter(const SharedFolder& folder) {
+  folder.DeleteDrafts(path_);
 
   std::optional<VersionedContents> original;
-  result_t result = Load(path_, original);
+  result_t result = Load(folder, path_, original);
   if (Failed(result)) {
     SharedFileTrace(tracer(), kTraceError)
         << "Lock file is accesible, but original [" << path_ << "] is not";
@@ -163,7 +152,7 @@ result_t SharedFileAccessor::RepairAfterDeadWriter() {
   if (!original) return sOk;
 
   std::optional<VersionedContents> backup;
-  if (Failed(result = Load(backup_path_, backup))) return result;
+  if (Failed(result = Load(folder, backup_path_, backup))) return result;
   if (!backup) {  // he died before he had touched anything
     SharedFileTrace(tracer(), kTraceError)
         << "Lock file [" << lock_path_ << "] is accessible, but bak file [" << backup_path_
@@ -172,8 +161,8 @@ result_t SharedFileAccessor::RepairAfterDeadWriter() {
   }
 
   std::uint64_t original_time, backup_time;
-  if (Failed(result = GetLastWriteTime(path_, &original_time))) return result;
-  if (Failed(result = GetLastWriteTime(backup_path_, &backup_time))) return result;
+  if (Failed(result = GetLastWriteTime(folder, path_, &original_time))) return result;
+  if (Failed(result = GetLastWriteTime(folder, backup_path_, &backup_time))) return result;
 
   // A clock that was set back, or a copy of the folder, must not undo a write that has succeeded.
   const bool rewritten =
@@ -182,14 +171,13 @@ result_t SharedFileAccessor::RepairAfterDeadWriter() {
     SharedFileTrace(tracer(), kTraceDebug)
         << "backModifyTime (" << backup_time << ") > originalModifyTime (" << original_time
         << ")- removing original file " << path_;
-    result =
-        Win32ErrorToResult(platform::RenameFile(backup_path_, path_, platform::Existing::kReplace));
+    result = folder.Rename(backup_path_, path_);
     if (Failed(result)) {
       SharedFileTrace(tracer(), kTraceError)
           << "Couldn't rename bak file [" << backup_path_
           << "] to original; error: " << ResultCodeWithText{result};
     }
-  } else if (Failed(result = DeleteFile(backup_path_))) {
+  } else if (Failed(result = folder.Delete(backup_path_))) {
     SharedFileTrace(tracer(), kTraceError) << "Couldn't delete bak file [" << backup_path_
                                            << "]; error: " << ResultCodeWithText{result};
   } else {
@@ -198,17 +186,18 @@ result_t SharedFileAccessor::RepairAfterDeadWriter() {
   return result;
 }
 
-result_t SharedFileAccessor::ReadFileOrBackup(std::optional<VersionedContents>& contents,
+result_t SharedFileAccessor::ReadFileOrBackup(const SharedFolder& folder,
+                                              std::optional<VersionedContents>& contents,
                                               const wstring_t** source) {
   File file;
   *source = &path_;
-  result_t result = OpenForReading(path_, &file);
+  result_t result = folder.OpenForReading(path_, &file);
   if (result == eSharingViolation || result == eFileNotFound) {
     SharedFileTrace(tracer(), kTraceError)
         << "Couldn't open original file [" << path_ << "]; error: " << ResultCodeWithText{result}
         << "; switching to bak";
     *source = &backup_path_;
-    if (Failed(result = OpenForReading(backup_path_, &file))) {
+    if (Failed(result = folder.OpenForReading(backup_path_, &file))) {
       SharedFileTrace(tracer(), kTraceError) << "Couldn't open bak file [" << backup_path_
                                              << "]; error: " << ResultCodeWithText{result};
       return result;
@@ -218,11 +207,11 @@ result_t SharedFileAccessor::ReadFileOrBackup(std::optional<VersionedContents>& 
   return contents.emplace(file).IsValid() ? sOk : sFalse;
 }
 
-result_t SharedFileAccessor::Restore(const wstring_t& damaged,
+result_t SharedFileAccessor::Restore(const SharedFolder& folder, const wstring_t& damaged,
                                      std::optional<VersionedContents>& contents) {
   // Another may have been faster between the reading and the locking.
   File file;
-  const result_t opened = OpenForReading(damaged, &file);
+  const result_t opened = folder.OpenForReading(damaged, &file);
   if (Failed(opened)) return opened == eFileNotFound ? ePathNotFound : opened;
   if (contents.emplace(file).IsValid()) return sOk;
   SharedFileTrace(tracer(), kTraceDetail)
@@ -235,11 +224,11 @@ result_t SharedFileAccessor::Restore(const wstring_t& damaged,
 
   contents.reset();
   if (damaged == path_) {
-    const result_t result = Load(backup_path_, contents);
+    const result_t result = Load(folder, backup_path_, contents);
     if (Failed(result)) return fail(backup_path_, " couldn't be opened, res=", result);
   }
   if (!contents) {
-    const result_t result = DeleteFile(damaged);
+    const result_t result = folder.Delete(damaged);
     if (Failed(result)) return fail(damaged, " couldn't be removed, res = ", result);
     SharedFileTrace(tracer(), kTraceDetail)
         << "No data to restore, corrupted file succesfully deleted";
@@ -247,7 +236,7 @@ result_t SharedFileAccessor::Restore(const wstring_t& damaged,
   }
   if (!contents->IsValid()) {
     for (const wstring_t* path : {&path_, &backup_path_}) {
-      const result_t result = DeleteFile(*path);
+      const result_t result = folder.Delete(*path);
       if (Failed(result)) return fail(*path, " corrupted file can't be removed, res=", result);
     }
     SharedFileTrace(tracer(), kTraceDetail)
@@ -255,16 +244,17 @@ result_t SharedFileAccessor::Restore(const wstring_t& damaged,
     return ePathNotFound;
   }
 
-  Require(Replace(path_, *contents, file), u"Couldn't write data to original file", path_);
+  Require(Replace(folder, path_, *contents, file), u"Couldn't write data to original file", path_);
   SharedFileTrace(tracer(), kTraceDetail) << " restore transaction during read completed";
   return sOk;
 }
 
-void SharedFileAccessor::CheckVersionAndBackUp(const File& file, std::uint32_t expected_version) {
+void SharedFileAccessor::CheckVersionAndBackUp(const SharedFolder& folder, const File& file,
+                                               std::uint32_t expected_version) {
   std::optional<VersionedContents> current(file);
   const bool emptied = current->bytes().empty();
   if (emptied) {  // then the backup is the last state that readers know
-    ThrowIfFailed(Load(backup_path_, current));
+    ThrowIfFailed(Load(folder, backup_path_, current));
     if (!IsValid(current)) return;
   }
   if (!current->IsValid()) {
@@ -275,17 +265,17 @@ void SharedFileAccessor::CheckVersionAndBackUp(const File& file, std::uint32_t e
         eInvalidVersion, "File version check failed. Another write operation has been performed");
   }
   if (emptied) return;
-  Require(Replace(backup_path_, *current, file), u"Couldn't write data to bak file", backup_path_);
+  Require(Replace(folder, backup_path_, *current, file), u"Couldn't write data to bak file",
+          backup_path_);
 }
 
-result_t SharedFileAccessor::Replace(const wstring_t& path, const VersionedContents& contents,
-                                     const File& model) {
-  const wstring_t draft_path = path_ + kDraftSuffix;
-  DeleteFile(draft_path);
+result_t SharedFileAccessor::Replace(const SharedFolder& folder, const wstring_t& path,
+                                     const VersionedContents& contents, const File& model) {
   File draft;
-  Require(CreateSharedFile(platform::kAccessWrite, 0, platform::kCreateNew, 0, draft_path, &draft),
-          u"Couldn't open file upon creation", draft_path);
-  ScopeGuard remove_draft([&] { DeleteFile(draft_path); });
+  wstring_t draft_path;
+  Require(folder.CreateDraft(path_, &draft, &draft_path), u"Couldn't open file upon creation",
+          draft_path);
+  ScopeGuard remove_draft([&] { folder.Delete(draft_path); });
 
   const platform::WriteSignalsHeld signals;
   std::size_t written;
@@ -296,23 +286,21 @@ result_t SharedFileAccessor::Replace(const wstring_t& path, const VersionedConte
     error = draft.system().Write(contents.bytes().data(), contents.bytes().size(), &written);
   }
   if (!error) error = draft.system().Flush();
-  if (!error) error = draft.system().Close();  // or it would keep readers out
-  if (!error) error = platform::RenameFile(draft_path, path, platform::Existing::kReplace);
   if (error) return Win32ErrorToResult(error);
+  if (const result_t result = folder.Rename(draft_path, path); Failed(result)) return result;
 
   remove_draft.Dismiss();
-  FlushDirectoryOf(path);
+  folder.Flush();  // the new name is valid already, so a failure is no reason to fail
   return sOk;
 }
 
-result_t SharedFileAccessor::GetLastWriteTime(const wstring_t& path, std::uint64_t* time) const {
-  filesystem::FileAttributesData data;
-  const result_t result = filesystem::GetAttributesData(path, &data);
+result_t SharedFileAccessor::GetLastWriteTime(const SharedFolder& folder, const wstring_t& path,
+                                              std::uint64_t* time) const {
+  const result_t result = folder.GetLastWriteTime(path, time);
   if (Failed(result) && result != eFileNotFound) {
     SharedFileTrace(tracer(), kTraceError)
         << "Couldn't get times from file [" << path << "]; error: " << ResultCodeWithText{result};
   }
-  *time = data.last_write_time.ticks;
   return result;
 }
 

@@ -30,21 +30,25 @@ class SharedFileAccessor : public ObjectBase, public Implements<ISharedFileAcces
  private:
   // Takes over the lock of a writer who died, and puts right what he left. sOk when there is no
   // lock file or `lock` now holds it, eLocked when its writer may be alive.
-  result_t CheckBrokenLock(LockFile& lock);
-  result_t RepairAfterDeadWriter();
+  result_t CheckBrokenLock(const SharedFolder& folder, LockFile& lock);
+  result_t RepairAfterDeadWriter(const SharedFolder& folder);
 
   // Stores valid contents, and sFalse for damaged ones, whose file is then `*source`.
-  result_t ReadFileOrBackup(std::optional<VersionedContents>& contents, const wstring_t** source);
+  result_t ReadFileOrBackup(const SharedFolder& folder, std::optional<VersionedContents>& contents,
+                            const wstring_t** source);
   // Under the lock. Stores valid contents, or deletes the damage and answers ePathNotFound.
-  result_t Restore(const wstring_t& damaged, std::optional<VersionedContents>& contents);
+  result_t Restore(const SharedFolder& folder, const wstring_t& damaged,
+                   std::optional<VersionedContents>& contents);
 
   // Under the lock. Raises unless the file has that version.
-  void CheckVersionAndBackUp(const filesystem::File& file, std::uint32_t expected_version);
+  void CheckVersionAndBackUp(const SharedFolder& folder, const filesystem::File& file,
+                             std::uint32_t expected_version);
   // Under the lock. With the access rights of `model`, if that is open.
-  result_t Replace(const wstring_t& path, const VersionedContents& contents,
-                   const filesystem::File& model);
+  result_t Replace(const SharedFolder& folder, const wstring_t& path,
+                   const VersionedContents& contents, const filesystem::File& model);
 
-  result_t GetLastWriteTime(const wstring_t& path, std::uint64_t* time) const;
+  result_t GetLastWriteTime(const SharedFolder& folder, const wstring_t& path,
+                            std::uint64_t* time) const;
   ObjectPtr<ISharedFilesMonitor> GetMonitor();
 
   const wstring_t path_;

@@ -7,7 +7,7 @@ namespace oxu {
 
 inline constexpr char16_t kLockSuffix[] = u".new";
 inline constexpr char16_t kBackupSuffix[] = u".bak";
-// New contents on their way to the file or the backup. Only the holder of the lock uses it.
+// With something that nobody can foresee after it.
 inline constexpr char16_t kDraftSuffix[] = u".new.draft";
 
 // Leaves the root as it is and takes empty components, "." and ".." out of the rest.

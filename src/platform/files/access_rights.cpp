@@ -14,7 +14,6 @@
 #include <string>
 
 #include "platform/errors/native_error.h"
-#include "platform/files/path.h"
 
 namespace oxu::platform {
 namespace {
@@ -97,11 +96,9 @@ Error CopyAccessRights(const File& from, File& to) {
   return fchmod(to.descriptor(), mode) == 0 ? kNoError : LastError().number();
 }
 
-Error CheckWriteAccess(std::u16string_view path) {
-  std::string native;
-  if (const Error error = NativePath(path, &native)) return error;
-  if (faccessat(AT_FDCWD, native.c_str(), W_OK, AT_EACCESS) == 0) return kNoError;
-  return TranslatePathErrno(errno, native.c_str());
+Error CheckWriteAccess(const File& file) {
+  const int result = faccessat(file.descriptor(), "", W_OK, AT_EACCESS | AT_EMPTY_PATH);
+  return result == 0 ? kNoError : LastError().number();
 }
 
 }  // namespace oxu::platform

@@ -1,8 +1,6 @@
 // Who may do what with a file.
 #pragma once
 
-#include <string_view>
-
 #include "platform/errors/error.h"
 #include "platform/files/file.h"
 
@@ -14,7 +12,7 @@ namespace oxu::platform {
 // where the file system has one.
 Error CopyAccessRights(const File& from, File& to);
 
-// Whether the calling thread could open the file for writing; it isn't opened.
-Error CheckWriteAccess(std::u16string_view path);
+// Whether the calling thread could open the file for writing.
+Error CheckWriteAccess(const File& file);
 
 }  // namespace oxu::platform

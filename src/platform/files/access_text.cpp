@@ -1,10 +1,18 @@
 #include "platform/files/access_text.h"
 
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
+#include <initializer_list>
 #include <iterator>
+#include <utility>
+#include <vector>
 
 #include <oxu/runtime/text/ascii.h>
 
@@ -13,7 +21,6 @@
 namespace oxu::platform {
 namespace {
 
-constexpr Permissions kOwnerReadsAndWrites = 0600;
 constexpr Permissions kRead = 4;
 constexpr Permissions kWrite = 2;
 
@@ -33,20 +40,64 @@ constexpr Right kRights[] = {
     {"CR", 0x00000100}, {"NW", 0x00000001}, {"NR", 0x00000002}, {"NX", 0x00000004},
 };
 
-struct Account {
-  std::string_view name;
-  Permissions classes;  // the bits that stand for "may execute" of those whom it means
+enum class Who {
+  kEveryone,
+  kUsers,
+  kUser,      // of this system, by his id
+  kGroup,     // the same
+  kMayAll,    // root, or the file's owner
+  kNobody,    // accounts that nobody has here
+  kStranger,  // accounts of other computers
 };
-constexpr Account kAccounts[] = {
-    {"WD", 0011}, {"S-1-1-0", 0011},       // everyone
-    {"AU", 0010}, {"S-1-5-11", 0010},      // who has logged in
-    {"BU", 0010}, {"S-1-5-32-545", 0010},  // users of this computer
+
+struct Account {
+  Who who;
+  std::uint32_t id = 0;
+
+  bool operator==(const Account&) const = default;
+};
+
+struct KnownAccount {
+  std::string_view name;
+  Who who;
+};
+constexpr KnownAccount kAccounts[] = {
+    {"WD", Who::kEveryone},                                // everyone
+    {"S-1-1-0", Who::kEveryone},    {"AU", Who::kUsers},   // who has logged in
+    {"S-1-5-11", Who::kUsers},      {"BU", Who::kUsers},   // users of this computer
+    {"S-1-5-32-545", Who::kUsers},  {"SY", Who::kMayAll},  // the system
+    {"S-1-5-18", Who::kMayAll},     {"BA", Who::kMayAll},  // administrators
+    {"S-1-5-32-544", Who::kMayAll}, {"CO", Who::kMayAll},  // the owner
+    {"S-1-3-0", Who::kMayAll},      {"OW", Who::kMayAll}, {"S-1-3-4", Who::kMayAll},
+    {"AN", Who::kNobody},                                  // who has not logged in
+    {"S-1-5-7", Who::kNobody},      {"BG", Who::kNobody},  // guests
+    {"S-1-5-32-546", Who::kNobody}, {"LS", Who::kNobody},  // accounts of services
+    {"S-1-5-19", Who::kNobody},     {"NS", Who::kNobody}, {"S-1-5-20", Who::kNobody},
 };
 
 bool IsAccount(std::string_view text) {
   if (text.size() == 2) return text::IsUpper(text[0]) && text::IsUpper(text[1]);
   return text.starts_with("S-1-") && text.size() > 4 &&
          text.find_first_not_of("0123456789-", 4) == text.npos;
+}
+
+Account FindAccount(std::string_view name) {
+  for (const KnownAccount& known : kAccounts) {
+    if (known.name == name) return {known.who};
+  }
+  constexpr std::string_view kUnixUser = "S-1-22-1-";
+  constexpr std::string_view kUnixGroup = "S-1-22-2-";
+  const bool is_user = name.starts_with(kUnixUser);
+  if (!is_user && !name.starts_with(kUnixGroup)) return {Who::kStranger};
+  name.remove_prefix(kUnixUser.size());
+  constexpr std::uint32_t kNoId = 0xFFFFFFFF;
+  std::uint32_t id = kNoId;
+  const auto read = std::from_chars(name.data(), name.data() + name.size(), id);
+  if (read.ec != std::errc() || read.ptr != name.data() + name.size() || id == kNoId) {
+    return {Who::kStranger};
+  }
+  if (is_user && (id == 0 || id == geteuid())) return {Who::kMayAll};
+  return {is_user ? Who::kUser : Who::kGroup, id};
 }
 
 std::string_view Cut(std::string_view* text, char separator) {
@@ -72,51 +123,133 @@ bool ReadRights(std::string_view text, std::uint32_t* bits) {
   return true;
 }
 
-// One entry: type;flags;rights;object;inherited object;account. What an earlier one said of someone
-// holds over the later ones.
-bool ReadEntry(std::string_view text, Permissions* granted, Permissions* decided) {
-  if (std::count(text.begin(), text.end(), ';') < 5) return false;
+using Types = std::initializer_list<std::string_view>;  // of entries that can be kept
+
+struct Entry {
+  bool allows;
+  Permissions may;
+  Account account;
+};
+
+// One entry: type;flags;rights;object;inherited object;account.
+Error ReadEntry(std::string_view text, Types types, std::vector<Entry>* entries) {
+  if (std::count(text.begin(), text.end(), ';') < 5) return kInvalidParameter;
   const std::string_view type = Cut(&text, ';');
-  Cut(&text, ';');
+  const std::string_view flags = Cut(&text, ';');
   std::uint32_t bits = 0;
-  if (!ReadRights(Cut(&text, ';'), &bits)) return false;
+  if (!ReadRights(Cut(&text, ';'), &bits)) return kInvalidParameter;
   Cut(&text, ';');
   Cut(&text, ';');
   const std::string_view name = Cut(&text, ';');
-  if (!IsAccount(name) || type.empty()) return false;
+  if (!IsAccount(name) || type.empty()) return kInvalidParameter;
 
-  for (const Account& account : kAccounts) {
-    if (account.name != name || (type != "A" && type != "D")) continue;
-    const Permissions may = (bits & kReadBits ? kRead : 0) | (bits & kWriteBits ? kWrite : 0);
-    const Permissions said = account.classes * may & ~*decided;
-    if (type == "A") *granted |= said;
-    *decided |= said;
+  if (std::ranges::count(types, type) == 0) return kNotSupported;
+  for (std::size_t i = 0; i + 1 < flags.size(); i += 2) {
+    if (flags.substr(i, 2) == "IO") return kNoError;  // only for files below a folder
   }
-  return true;
+  entries->push_back({type == "A",
+                      (bits & kReadBits ? kRead : 0) | (bits & kWriteBits ? kWrite : 0),
+                      FindAccount(name)});
+  return kNoError;
 }
 
-bool ReadEntries(std::string_view text, Permissions* granted) {
+Error ReadEntries(std::string_view text, Types types, std::vector<Entry>* entries) {
   constexpr std::string_view kNoList = "NO_ACCESS_CONTROL";
   if (text == kNoList) {
-    *granted = 0066;
-    return true;
+    entries->push_back({true, kRead | kWrite, {Who::kEveryone}});
+    return kNoError;
   }
   const std::string_view flags = text.substr(0, text.find('('));
-  if (!std::all_of(flags.begin(), flags.end(), text::IsUpper)) return false;
+  if (!std::all_of(flags.begin(), flags.end(), text::IsUpper)) return kInvalidParameter;
   text.remove_prefix(flags.size());
-  for (Permissions decided = 0; !text.empty();) {
+  while (!text.empty()) {
     const std::size_t end = text.find(')');
-    if (text[0] != '(' || end == text.npos) return false;
-    if (!ReadEntry(text.substr(1, end - 1), granted, &decided)) return false;
+    if (text[0] != '(' || end == text.npos) return kInvalidParameter;
+    if (const Error error = ReadEntry(text.substr(1, end - 1), types, entries)) return error;
     text.remove_prefix(end + 1);
   }
-  return true;
+  return kNoError;
+}
+
+// What those may do whom the entries for all `accounts` mean. What an earlier entry said holds over
+// the later ones.
+Permissions Judge(const std::vector<Entry>& entries, std::initializer_list<Account> accounts) {
+  Permissions granted = 0;
+  Permissions decided = 0;
+  for (const Entry& entry : entries) {
+    if (std::ranges::count(accounts, entry.account) == 0) continue;
+    if (entry.allows) granted |= entry.may & ~decided;
+    decided |= entry.may;
+  }
+  return granted;
+}
+
+// The system looks at one entry for a user, else at all of his groups, else at what others may.
+// Nobody may get more by that than the text grants him, nor less.
+Error Convert(const std::vector<Entry>& entries, AccessList* access) {
+  constexpr Account kEveryone{Who::kEveryone};
+  constexpr Account kUsers{Who::kUsers};
+  const Permissions others = Judge(entries, {kEveryone});
+  const Permissions users = Judge(entries, {kEveryone, kUsers});
+  if (others & ~users) return kNotSupported;  // users who aren't in the group are others
+
+  Permissions of_any_group = users;
+  Permissions of_every_group = users;
+  for (const Entry& entry : entries) {
+    const auto [who, id] = entry.account;
+    const bool says_something = entry.may != 0;
+    if (who == Who::kStranger && says_something) return kNotSupported;
+    if (who == Who::kMayAll && says_something && !entry.allows) return kNotSupported;
+    if (who == Who::kUser) access->users[id] = Judge(entries, {kEveryone, kUsers, entry.account});
+    if (who != Who::kGroup) continue;
+    const Permissions group = Judge(entries, {kEveryone, kUsers, entry.account});
+    access->groups[id] = group;
+    of_any_group |= group;
+    of_every_group &= group;
+    if (!entry.allows && says_something && (entry.may & ~group & of_any_group))
+      return kNotSupported;
+  }
+  access->permissions = 0600 | users << 3 | others;
+  return kNoError;
+}
+
+// A new file belongs to who makes it.
+Error CheckOwner(std::string_view name) {
+  const Account account = FindAccount(name);
+  const bool is_another =
+      account.who == Who::kUser || (account.who == Who::kGroup && account.id != getegid());
+  return is_another ? kNotSupported : kNoError;
+}
+
+constexpr char kListName[] = "system.posix_acl_access";
+
+// As the kernel reads it: a version, and entries in this order.
+std::vector<std::uint8_t> WriteList(const AccessList& access) {
+  std::vector<std::uint8_t> list;
+  const auto write = [&list](std::uint32_t value, int size) {
+    for (; size > 0; --size, value >>= 8) list.push_back(static_cast<std::uint8_t>(value));
+  };
+  const auto add = [&write](std::uint32_t tag, Permissions may, std::uint32_t id = ~0u) {
+    write(tag, 2);
+    write(may & 7, 2);
+    write(id, 4);
+  };
+  Permissions most = access.permissions >> 3;
+  write(POSIX_ACL_XATTR_VERSION, 4);
+  add(ACL_USER_OBJ, access.permissions >> 6);
+  for (const auto& [id, may] : access.users) add(ACL_USER, may, id), most |= may;
+  add(ACL_GROUP_OBJ, access.permissions >> 3);
+  for (const auto& [id, may] : access.groups) add(ACL_GROUP, may, id), most |= may;
+  add(ACL_MASK, most);
+  add(ACL_OTHER, access.permissions);
+  return list;
 }
 
 }  // namespace
 
-Error ReadAccessText(std::string_view text, Permissions* permissions) {
-  Permissions granted = 0;
+Error ReadAccessText(std::string_view text, AccessList* access) {
+  std::vector<Entry> entries;
+  std::vector<Entry> labels;  // no process here has one
   if (text.empty()) return kInvalidParameter;
   while (!text.empty()) {
     if (text.size() < 2 || text[1] != ':') return kInvalidParameter;
@@ -128,20 +261,29 @@ Error ReadAccessText(std::string_view text, Permissions* permissions) {
     const std::string_view content = text.substr(0, length);
     text.remove_prefix(length);
 
-    Permissions unused = 0;
-    const bool valid = part == 'O' || part == 'G' ? IsAccount(content)
-                       : part == 'D'              ? ReadEntries(content, &granted)
-                       : part == 'S'              ? ReadEntries(content, &unused)
-                                                  : false;
-    if (!valid) return kInvalidParameter;
+    Error error = kInvalidParameter;
+    if (part == 'D') error = ReadEntries(content, {"A", "D"}, &entries);
+    if (part == 'S') error = ReadEntries(content, {"ML"}, &labels);
+    if ((part == 'O' || part == 'G') && IsAccount(content)) error = CheckOwner(content);
+    if (error) return error;
   }
-  *permissions = kOwnerReadsAndWrites | granted;
-  return kNoError;
+  AccessList read;
+  const Error error = Convert(entries, &read);
+  if (!error) *access = std::move(read);
+  return error;
 }
 
-Error SetPermissions(const File& file, Permissions permissions) {
-  if (fchmod(file.descriptor(), permissions) == 0) return kNoError;
-  return LastError().number();
+Error SetAccess(const File& file, const AccessList& access) {
+  const int descriptor = file.descriptor();
+  if (access.users.empty() && access.groups.empty()) {
+    if (fremovexattr(descriptor, kListName) != 0 && errno != ENODATA && errno != EOPNOTSUPP) {
+      return LastError().number();
+    }
+    return fchmod(descriptor, access.permissions) == 0 ? kNoError : LastError().number();
+  }
+  const std::vector<std::uint8_t> list = WriteList(access);
+  if (fsetxattr(descriptor, kListName, list.data(), list.size(), 0) == 0) return kNoError;
+  return errno == EOPNOTSUPP ? kNotSupported : LastError().number();
 }
 
 }  // namespace oxu::platform

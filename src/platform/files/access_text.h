@@ -1,11 +1,17 @@
 // Who may use a file, written as a security descriptor (SDDL): "D:(A;;FR;;;WD)".
 //
-// This system has no such lists. What comes closest are the permissions of the owner, of the group
-// and of all others: the owner may always read and write, "users" are the group, and everyone is
-// both the group and the others. Entries for other accounts say nothing here.
+// What it says of everyone and of all users becomes the file's permissions: "users" are its group,
+// and everyone is both the group and the others. Users and groups of this system (S-1-22-1-N and
+// S-1-22-2-N) get entries in its access list. The owner and root may always read and write.
+//
+// A text that can't be kept is refused as a whole: one that names accounts that this system doesn't
+// know, that denies something to those who may do all, that denies a group what its members may do
+// for another reason, or that asks for an audit. Rights other than to read and to write say
+// nothing.
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string_view>
 
 #include "platform/files/file.h"
@@ -15,9 +21,21 @@ namespace oxu::platform {
 // Permission bits as in 0640.
 using Permissions = std::uint32_t;
 
-// kInvalidParameter for a text that isn't a security descriptor.
-Error ReadAccessText(std::string_view text, Permissions* permissions);
+struct AccessList {
+  Permissions permissions = 0600;
+  // By their ids: 4 to read, 2 to write, or both.
+  std::map<std::uint32_t, Permissions> users = {};
+  std::map<std::uint32_t, Permissions> groups = {};
 
-Error SetPermissions(const File& file, Permissions permissions);
+  bool operator==(const AccessList&) const = default;
+};
+
+// kInvalidParameter for a text that isn't a security descriptor, kNotSupported for one that can't
+// be kept.
+Error ReadAccessText(std::string_view text, AccessList* access);
+
+// Replaces all that was said of the file before, also by its folder. kNotSupported when there are
+// entries and the file system keeps none.
+Error SetAccess(const File& file, const AccessList& access);
 
 }  // namespace oxu::platform

@@ -1,6 +1,7 @@
 #include "platform/files/directory.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,7 +9,7 @@
 #include <cstdlib>
 
 #include "platform/errors/native_error.h"
-#include "platform/files/file_facts.h"
+#include "platform/files/file_at.h"
 #include "platform/files/path.h"
 
 namespace oxu::platform {
@@ -51,6 +52,13 @@ Error DirectoryReader::Open(std::u16string_view path) {
   }
   *this = std::move(opened);
   return error;
+}
+
+Error DirectoryReader::Open(const Folder& folder) {
+  Close();
+  const int names = openat(folder.descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (names >= 0) directory_ = fdopendir(names);
+  return directory_ ? kNoError : LastError().number();
 }
 
 void DirectoryReader::Close() {

@@ -7,6 +7,7 @@
 
 #include "platform/errors/error.h"
 #include "platform/files/file.h"
+#include "platform/files/folder.h"
 
 namespace oxu::platform {
 
@@ -33,6 +34,7 @@ class DirectoryReader {
 
   // The folder that was read before is closed after the call, also when it fails.
   Error Open(std::u16string_view path);
+  Error Open(const Folder& folder);
   void Close();
   bool is_open() const { return directory_ != nullptr; }
 

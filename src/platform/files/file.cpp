@@ -1,219 +1,22 @@
 #include "platform/files/file.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <limits>
 
 #include "platform/errors/native_error.h"
-#include "platform/files/file_facts.h"
+#include "platform/files/file_at.h"
+#include "platform/files/folder.h"
 #include "platform/files/path.h"
 
 namespace oxu::platform {
 namespace {
 
 constexpr std::uint64_t kLargestOffset = std::numeric_limits<off_t>::max();
-
-struct OpenRequest {
-  int flags = O_CLOEXEC | O_NOCTTY;
-  int lock = 0;          // for flock; 0 none
-  bool changes = false;  // writes or empties
-  bool empties = false;
-  bool takes_folders = false;
-  bool follows_links = true;
-  mode_t mode = 0600;
-  int advice = POSIX_FADV_NORMAL;
-};
-
-Error Translate(std::uint32_t access, std::uint32_t disposition, std::uint32_t options,
-                OpenRequest* request) {
-  OpenRequest made;
-  switch (disposition) {
-    case kCreateAlways:
-      made.flags |= O_CREAT, made.empties = true;
-      break;
-    case kCreateNew:
-      made.flags |= O_CREAT | O_EXCL;
-      break;
-    case kOpenAlways:
-      made.flags |= O_CREAT;
-      break;
-    case kOpenExisting:
-      break;
-    case kTruncateExisting:
-      made.empties = true;
-      break;
-    default:
-      return kInvalidParameter;
-  }
-
-  const bool writes = access & kAccessWrite;
-  const bool reads = access & (kAccessRead | kAccessExecute | kAccessDelete);
-  made.changes = writes || made.empties;
-  if (writes) {
-    made.flags |= reads ? O_RDWR : O_WRONLY;
-  } else if (!reads && disposition == kOpenExisting) {
-    made.flags |= O_PATH;  // for its facts only, which needs no right to the file
-  }
-
-  if (writes || reads) {
-    const bool shares_reading = access & kShareRead;
-    const bool shares_writing = access & kShareWrite;
-    if (!shares_reading || (writes && !shares_writing)) {
-      made.lock = LOCK_EX;
-    } else if (!shares_writing) {
-      made.lock = LOCK_SH;
-    }
-  }
-
-  if (options & kOptionReadOnly) made.mode = 0400;
-  if (options & kOptionRandomAccess) made.advice = POSIX_FADV_RANDOM;
-  if (options & kOptionSequentialScan) made.advice = POSIX_FADV_SEQUENTIAL;
-  made.takes_folders = options & kOptionBackupSemantics;
-  made.follows_links = !(options & kOptionNoLinks);
-  *request = made;
-  return kNoError;
-}
-
-bool StillNamed(const char* path, const struct stat& opened) {
-  struct stat named;
-  return stat(path, &named) == 0 && named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
-}
-
-// Goes from folder to folder and fails with ELOOP at the first link.
-int OpenWithoutLinks(const char* path, int flags, mode_t mode) {
-  File folder(open(path[0] == '/' ? "/" : ".", O_PATH | O_CLOEXEC));
-  for (;;) {
-    path += std::strspn(path, "/");
-    const std::string name(path, std::strcspn(path, "/"));
-    path += name.size();
-    if (path[std::strspn(path, "/")] == 0) {
-      return openat(folder.descriptor(), name.c_str(), flags | O_NOFOLLOW, mode);
-    }
-    File next(openat(folder.descriptor(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    struct stat status;
-    if (!next.is_open() || fstat(next.descriptor(), &status) != 0) return -1;
-    if (S_ISLNK(status.st_mode)) {
-      errno = ELOOP;
-      return -1;
-    }
-    folder = std::move(next);
-  }
-}
-
-// An open never hangs on a pipe that nobody writes to.
-int OpenWithoutWaiting(const char* path, const OpenRequest& request) {
-  const auto open_with = [&](int flags) {
-    flags |= request.flags;
-    return RetryInterrupted([&] {
-      return request.follows_links ? open(path, flags, request.mode)
-                                   : OpenWithoutLinks(path, flags, request.mode);
-    });
-  };
-  const int descriptor = open_with(O_NONBLOCK);
-  // Someone has a lease on the file, which the system asks back while we wait.
-  return descriptor < 0 && errno == EWOULDBLOCK ? open_with(0) : descriptor;
-}
-
-// False when another open file is in the way. Any other failure: the file system has no locks.
-bool TryLock(const File& file, int lock) {
-  return RetryInterrupted([&] { return flock(file.descriptor(), lock | LOCK_NB); }) == 0 ||
-         errno != EWOULDBLOCK;
-}
-
-// Whoever denies writing holds a lock, so a writer needs the exclusive one at least for a moment.
-// What is in his way may be no more than another writer's moment.
-bool LockForAMoment(const File& file) {
-  for (useconds_t pause = 50; pause < 50'000; pause *= 2) {
-    if (TryLock(file, LOCK_EX)) return true;
-    usleep(pause);
-  }
-  return TryLock(file, LOCK_EX);
-}
-
-// One that is not open for writing is emptied through a second descriptor, so that it stays so.
-Error Empty(const File& file, const char* path, const OpenRequest& request, bool* stale) {
-  struct stat status;
-  if (fstat(file.descriptor(), &status) != 0) return LastError().number();
-  if (!S_ISREG(status.st_mode)) return kNoError;
-  if ((request.flags & O_ACCMODE) != O_RDONLY) {
-    return ftruncate(file.descriptor(), 0) == 0 ? kNoError : LastError().number();
-  }
-  if (status.st_size == 0) return kNoError;
-  const OpenRequest for_writing{.flags = O_WRONLY | O_CLOEXEC,
-                                .follows_links = request.follows_links};
-  const File writer(OpenWithoutWaiting(path, for_writing));
-  struct stat written;
-  if (!writer.is_open() || fstat(writer.descriptor(), &written) != 0) return LastError().number();
-  *stale = written.st_dev != status.st_dev || written.st_ino != status.st_ino;
-  return *stale || ftruncate(writer.descriptor(), 0) == 0 ? kNoError : LastError().number();
-}
-
-// Prepares a file that has just been opened. kNoError with `stale` set: the name has meanwhile gone
-// to another file, whose holder this lock would not keep out.
-Error Prepare(const File& file, const char* path, const OpenRequest& request, bool* stale) {
-  struct stat status;
-  if (fstat(file.descriptor(), &status) != 0) return LastError().number();
-  const auto refuse = [&](Error error) {
-    const bool created_here = request.flags & O_EXCL;
-    if (created_here && StillNamed(path, status)) unlink(path);
-    return error;
-  };
-  if (S_ISDIR(status.st_mode) && !request.takes_folders) return kAccessDenied;
-  if (!request.follows_links &&
-      (S_ISLNK(status.st_mode) || (!S_ISDIR(status.st_mode) && status.st_nlink > 1))) {
-    return refuse(kAccessDenied);
-  }
-  if (!S_ISREG(status.st_mode) && !(request.flags & O_PATH)) {
-    fcntl(file.descriptor(), F_SETFL, 0);  // reads wait as they do elsewhere
-  }
-
-  const bool locks_for_a_moment =
-      request.changes && request.lock != LOCK_EX && S_ISREG(status.st_mode);
-  if (locks_for_a_moment || request.lock != 0) {
-    if (!(locks_for_a_moment ? LockForAMoment(file) : TryLock(file, request.lock))) {
-      return refuse(kSharingViolation);
-    }
-    *stale = !StillNamed(path, status);
-    if (*stale) return kNoError;
-  }
-  if (request.empties) {
-    if (const Error error = Empty(file, path, request, stale)) return error;
-  }
-  if (locks_for_a_moment && !TryLock(file, request.lock != 0 ? request.lock : LOCK_UN)) {
-    return refuse(kSharingViolation);
-  }
-
-  if (request.advice != POSIX_FADV_NORMAL) {
-    posix_fadvise(file.descriptor(), 0, 0, request.advice);
-  }
-  return kNoError;
-}
-
-Error OpenFile(std::u16string_view path, const OpenRequest& request, File* opened) {
-  std::string native;
-  if (const Error error = NativePath(path, &native)) return error;
-  constexpr int kAttempts = 100;
-  for (int attempt = 0; attempt < kAttempts; ++attempt) {
-    File file(OpenWithoutWaiting(native.c_str(), request));
-    if (!file.is_open()) {
-      const bool met_link = errno == ELOOP && !request.follows_links;
-      return met_link ? kAccessDenied : TranslatePathErrno(errno, native.c_str());
-    }
-    bool stale = false;
-    if (const Error error = Prepare(file, native.c_str(), request, &stale)) return error;
-    if (!stale) {
-      *opened = std::move(file);
-      return kNoError;
-    }
-  }
-  return kSharingViolation;
-}
 
 // The kernel transfers at most 2 GiB at once.
 constexpr std::size_t kLargestTransfer = std::size_t{1} << 30;
@@ -293,6 +96,7 @@ FileInformation ToInformation(const struct statx& status) {
   if ((status.stx_mode & 0222) == 0) information.attributes |= kAttributeReadOnly;
   if (S_ISDIR(status.stx_mode)) information.attributes |= kAttributeDirectory;
   if (information.attributes == 0) information.attributes = kAttributeNormal;
+  information.is_own = status.stx_uid == geteuid();
   return information;
 }
 
@@ -301,9 +105,18 @@ FileInformation ToInformation(const struct statx& status) {
 Error File::Open(std::u16string_view path, std::uint32_t access, std::uint32_t disposition,
                  std::uint32_t options) {
   File opened;
-  OpenRequest request;
-  Error error = Translate(access, disposition, options, &request);
-  if (!error) error = OpenFile(path, request, &opened);
+  std::string native;
+  Error error = NativePath(path, &native);
+  if (!error && options & kOptionNoLinks) {
+    const std::size_t name = path.find_last_of(u"/\\") + 1;
+    Folder folder;
+    error = folder.Open(path.substr(0, name), Folder::Links::kRefuse);
+    if (!error) {
+      error = folder.OpenFile(path.substr(name), access, disposition, options, &opened);
+    }
+  } else if (!error) {
+    error = OpenFileAt(AT_FDCWD, native.c_str(), access, disposition, options, &opened);
+  }
   *this = std::move(opened);
   return error;
 }
@@ -438,29 +251,34 @@ Error SetReadOnly(std::u16string_view path, bool read_only) {
   return TranslatePathErrno(errno, native.c_str());
 }
 
-Error RenameFile(std::u16string_view from, std::u16string_view to, Existing existing) {
-  std::string old_name;
-  std::string new_name;
-  if (const Error error = NativePath(from, &old_name)) return error;
-  if (const Error error = NativePath(to, &new_name)) return error;
-
+Error RenameFileAt(int folder, const char* from, const char* to, Existing existing) {
   int renamed;
   if (existing == Existing::kReplace) {
-    renamed = rename(old_name.c_str(), new_name.c_str());
+    renamed = renameat(folder, from, folder, to);
   } else {
-    renamed = renameat2(AT_FDCWD, old_name.c_str(), AT_FDCWD, new_name.c_str(), RENAME_NOREPLACE);
+    renamed = renameat2(folder, from, folder, to, RENAME_NOREPLACE);
     if (renamed != 0 && errno == EINVAL) {
       // The file system can't do it in one step. A second name never replaces anything.
-      renamed = link(old_name.c_str(), new_name.c_str());
-      if (renamed == 0) renamed = unlink(old_name.c_str());
+      renamed = linkat(folder, from, folder, to, 0);
+      if (renamed == 0) renamed = unlinkat(folder, from, 0);
     }
   }
   if (renamed == 0) return kNoError;
 
   const int native = errno;
   struct stat status;
-  if (native == ENOENT && lstat(old_name.c_str(), &status) == 0) return kPathNotFound;
-  return TranslatePathErrno(native, old_name.c_str());
+  if (native == ENOENT && fstatat(folder, from, &status, AT_SYMLINK_NOFOLLOW) == 0) {
+    return kPathNotFound;
+  }
+  return folder == AT_FDCWD ? TranslatePathErrno(native, from) : TranslateErrno(native);
+}
+
+Error RenameFile(std::u16string_view from, std::u16string_view to, Existing existing) {
+  std::string old_name;
+  std::string new_name;
+  if (const Error error = NativePath(from, &old_name)) return error;
+  if (const Error error = NativePath(to, &new_name)) return error;
+  return RenameFileAt(AT_FDCWD, old_name.c_str(), new_name.c_str(), existing);
 }
 
 Error DeleteFile(std::u16string_view path) {

@@ -47,8 +47,11 @@ enum OpenOption : std::uint32_t {
   kOptionSequentialScan = 1u << 18,
   kOptionBackupSemantics = 1u << 19,  // folders may be opened too
   // kAccessDenied for a file with several names, or when there is a link anywhere on the path: what
-  // another user planted leads nowhere.
+  // another user planted leads nowhere. Implies the next one.
   kOptionNoLinks = 1u << 24,
+  // kSharingViolation when somebody has a lease on the file. The system lets others wait until he
+  // gives it back, which may take 45 seconds.
+  kOptionNoWaiting = 1u << 25,
 };
 
 // Bits of FileInformation::attributes.
@@ -66,6 +69,7 @@ struct FileInformation {
   std::uint64_t last_write_time = 0;
   std::uint64_t last_access_time = 0;
   std::uint32_t attributes = 0;
+  bool is_own = false;  // belongs to the process's user
 };
 
 // Those that are 0 are left as they are. The creation time can't be set.

@@ -1,5 +1,6 @@
 #include <oxu/filesystem_services/shared_file.h>
 
+#include <fcntl.h>
 #include <grp.h>
 #include <sys/xattr.h>
 
@@ -158,9 +159,9 @@ TEST_F(SharedFileTest, ReadersPassALivingWriterAndWritersDont) {
   folder_.Write("p.bak", Stored(1, "old"));
   const filesystem::File lock = Hold("p.new");
   EXPECT_EQ(Write(*file_, "x", 2), eLocked);
+  // Whoever may read the files can lock them too.
+  const filesystem::File data = Hold("p"), backup = Hold("p.bak");
   EXPECT_EQ(Read(*file_), (State{sOk, "new", 2}));
-  const filesystem::File data = Hold("p");
-  EXPECT_EQ(Read(*file_), (State{sOk, "old", 1}));
 }
 
 TEST_F(SharedFileTest, RespectsAYoungLockThatNobodyHolds) {
@@ -227,6 +228,30 @@ TEST_F(SharedFileTest, RefusesLinks) {
   }
   EXPECT_EQ(Read(*file_), State{eAccessDenied});
   EXPECT_EQ(folder_.Read("victim"), Stored(1, "secret"));
+}
+
+// As by a user who owns a folder on the way.
+TEST_F(SharedFileTest, WritesNowhereElseWhileAFolderIsExchanged) {
+  for (const char* folder : {"dir", "victim"}) fs::create_directory(Path(folder));
+  fs::create_directory_symlink("victim", Path("link"));
+  for (const char* suffix : {"", ".bak", ".new"}) {
+    folder_.Write("victim/p" + std::string(suffix), Stored(1, "victim"));
+  }
+  const auto file = Open("dir/p");
+  std::jthread exchange([&](std::stop_token stop) {
+    while (!stop.stop_requested()) {
+      renameat2(AT_FDCWD, Path("dir").c_str(), AT_FDCWD, Path("link").c_str(), RENAME_EXCHANGE);
+    }
+  });
+  for (int i = 0, written = 0; written < 100; ++i) {
+    const State state = Read(*file);
+    written += Write(*file, "ours", state.version) == sOk;
+  }
+  exchange.request_stop();
+  exchange.join();
+  for (const char* suffix : {"", ".bak", ".new"}) {
+    EXPECT_EQ(folder_.Read("victim/p" + std::string(suffix)), Stored(1, "victim")) << suffix;
+  }
 }
 
 TEST_F(SharedFileTest, AFullDiskLosesNothing) {
