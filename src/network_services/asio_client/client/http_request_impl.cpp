@@ -167,6 +167,7 @@ Step<bool> HttpRequestImpl::FollowRedirect() {
   }
 
   co_await IgnoreResponseBody();
+  if (!authorization_.BindsConnection()) connection_.OnAnswered(*transport_);
   const RequestTarget former = target_;
   target_.ApplyLocation(location);
   if (automatic_sni_ && target_.host_name() != request_.customSni) {
@@ -220,7 +221,6 @@ Step<> HttpRequestImpl::ReadBody() {
   co_await BesideUpload(transport_->ReadResponseHttpBody());
   co_await FinishUpload();
   Trace(tracer_, kTraceDebug) << "ReadResponseHttpBody end";
-  if (transport_->IsHttp2()) co_return;
   Trace(tracer_, kTraceInfo) << "Close outStram. Connection header "
                              << FindHeaderValue(transport_->GetResponseHeaders(), "Connection");
   if (!authorization_.BindsConnection()) connection_.OnAnswered(*transport_);

@@ -6,6 +6,7 @@
 
 #include "network_services/asio_client/client/auth/basic_authorization.h"
 #include "network_services/http/result_codes.h"
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_casablanca {
@@ -18,14 +19,13 @@ namespace {
 
 constexpr std::uint32_t kAnyNtlm = http::kAllowNtlmAsCurrentUser | http::kAllowNtlmWithPassword;
 
-// The flag that allows this way to authenticate; 0 when it needs none.
-std::uint32_t FlagFor(const ProxyAuthentication& auth, IMemoryCryptor* cryptor) {
+// The flags that allow this way to authenticate, each of which will do; 0 when it needs none.
+std::uint32_t FlagsFor(const ProxyAuthentication& auth, IMemoryCryptor* cryptor) {
   switch (auth.authType) {
     case kProxyAuthBasic:
       return http::kAllowBasic;
     case kProxyAuthNtlm:
-      return HasCredentials(cryptor, auth) ? http::kAllowNtlmWithPassword
-                                           : http::kAllowNtlmAsCurrentUser;
+      return HasCredentials(cryptor, auth) ? http::kAllowNtlmWithPassword : kAnyNtlm;
     case kProxyAuthNegotiate:
       return http::kAllowNegotiate;
   }
@@ -43,7 +43,8 @@ ProxyList FilterProxiesByAuthorization(const ProxyList& proxies, std::uint32_t f
                                        IMemoryCryptor* cryptor) {
   ProxyList allowed;
   for (const ProxySettings& proxy : proxies) {
-    if ((FlagFor(proxy.proxyAuth, cryptor) & ~flags) == 0) allowed.push_back(proxy);
+    const std::uint32_t needed = FlagsFor(proxy.proxyAuth, cryptor);
+    if (needed == 0 || needed & flags) allowed.push_back(proxy);
   }
   return allowed;
 }
@@ -70,8 +71,14 @@ std::uint32_t ProxyAuthenticateSchemes(const HttpHeaders& headers, std::uint32_t
 }
 
 ProxyChain::ProxyChain(ClientServices& client, ITracer* tracer, const RequestSettings& request,
-                       const network::RequestTarget& target, CancellationToken stop)
-    : client_(client), tracer_(tracer), request_(request), target_(target), stop_(std::move(stop)) {
+                       const network::RequestTarget& target, CancellationToken stop,
+                       ConnectLimit& limit)
+    : client_(client),
+      tracer_(tracer),
+      request_(request),
+      target_(target),
+      stop_(std::move(stop)),
+      limit_(limit) {
   if (!request.customProxySettings && client.proxy_provider) {
     provider_ = client.proxy_provider;
     credentials_source_ =
@@ -97,6 +104,7 @@ Step<> ProxyChain::Load() {
   }
   proxies_ = FilterProxiesByAuthorization(found, client_.settings.proxyAuthorizationFlags,
                                           client_.cryptor.get());
+  if (empty() && !found.empty()) ThrowCheckResultFailed(eProxyConnectNoAuth);
   if (empty()) co_return;
   Trace(tracer_, kTraceInfo) << "Got proxy settings " << proxies_.size();
   Trace(tracer_, kTraceInfo) << "Need to establish proxy connection for "
@@ -106,6 +114,7 @@ Step<> ProxyChain::Load() {
 void ProxyChain::Clear() {
   proxies_.clear();
   index_ = 0;
+  credentials_ = Credentials::kKnown;
   ResetAuthentication();
 }
 
@@ -117,6 +126,22 @@ string_t ProxyChain::GetHostAndPort() const {
   string_t text = GetHost();
   text.append(":").append(std::to_string(current().proxyPort));
   return text;
+}
+
+string_t ProxyChain::GetUserName() const {
+  return text::ToUtf8(
+      GetPlaintextAuth(tracer_, client_.cryptor.get(), current().proxyAuth).userName);
+}
+
+string_t ProxyChain::GetIdentity() const {
+  string_t identity;
+  for (const ProxySettings& proxy : proxies_) {
+    const auto user = GetPlaintextAuth(tracer_, client_.cryptor.get(), proxy.proxyAuth).userName;
+    identity.append(text::ToUtf8(proxy.proxyHost)).append(":");
+    identity.append(std::to_string(proxy.proxyPort)).append(" ");
+    identity.append(text::ToUtf8(user)).append("\n");
+  }
+  return identity;
 }
 
 bool ProxyChain::HasCredentials() const {
@@ -131,10 +156,20 @@ bool ProxyChain::NeedsLogin() const {
 Step<> ProxyChain::Prepare() {
   const std::uint32_t type = current().proxyAuth.authType;
   if (exchange_ || !InUse() || (type != kProxyAuthNtlm && type != kProxyAuthNegotiate)) co_return;
+  try {
+    co_await BeginExchange();
+  } catch (const CheckFailedException&) {
+    TraceCurrentException(tracer_, nullptr);
+    // A password that is meant for this scheme isn't shown in another one.
+    if (!HasCredentials()) auth().authType = kProxyAuthAny;
+  }
+}
+
+Step<> ProxyChain::BeginExchange() {
   const TokenExchange::Parameters parameters{
       .tracer = ObjectPtr(tracer_),
       .credentials = GetPlaintextAuth(tracer_, client_.cryptor.get(), auth()),
-      .negotiate = type == kProxyAuthNegotiate,
+      .negotiate = auth().authType == kProxyAuthNegotiate,
       .impersonation = client_.proxy_impersonation,
       .host = GetHost()};
   exchange_ = co_await TokenExchange::Begin(parameters);
@@ -153,6 +188,9 @@ void ProxyChain::AddHeaders(HttpHeaders& headers) {
 
 void ProxyChain::OnAccepted() {
   if (exchange_) exchange_->Finish();
+  if (credentials_ != Credentials::kNew) return;
+  UpdateProxyAuthentication(sOk, 0);
+  credentials_ = Credentials::kReported;
 }
 
 void ProxyChain::OnConnectionReleased() {
@@ -224,7 +262,7 @@ Step<bool> ProxyChain::TryScheme(ProxyAuthType type) {
   Trace(tracer_, kTraceInfo) << "Try " << (type == kProxyAuthNtlm ? "NTLM" : "Negotiate")
                              << " auth " << (HasCredentials() ? "with login" : "without login");
   try {
-    co_await Prepare();
+    co_await BeginExchange();
     co_return true;
   } catch (const CheckFailedException&) {
     TraceCurrentException(tracer_, nullptr);
@@ -241,19 +279,37 @@ Step<bool> ProxyChain::RequestCredentials() {
 
   result_t failure;
   try {
-    const auto asked = credentials_source_->GetProxyAuthentication(current(), stop_);
-    const ProxySettings answer = co_await UntilStopped(asked, stop_);
-    Trace(tracer_, kTraceInfo) << "Got new credentials ";
-    auth() = answer.proxyAuth;
-    co_return true;
+    const ProxyAuthentication answer = co_await AskForCredentials();
+    const auto text = [&](const ProxyAuthentication& auth) {
+      return GetPlaintextAuth(tracer_, client_.cryptor.get(), auth);
+    };
+    const PlaintextAuth given = text(answer), refused = text(auth());
+    if (refused.userName.empty() || given.userName != refused.userName ||
+        given.password != refused.password) {
+      Trace(tracer_, kTraceInfo) << "Got new credentials ";
+      auth() = answer;
+      credentials_ = Credentials::kNew;
+      co_return true;
+    }
+    failure = eProxyAccessDenied;  // they would be refused for ever
   } catch (...) {
     failure = ResultOf(std::current_exception());
   }
   Trace(tracer_, kTraceError) << "Cant get credentials " << HttpsResultCodeWithText(failure);
   if (stop_.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
   if (failure == eCancelled) co_return false;
-  if (!Advance()) ThrowCheckResultFailed(eProxyConnectNoAuth);
-  co_return true;
+  if (Advance()) co_return true;
+  if (failure == eProxyAccessDenied && !target_.is_https()) co_return false;
+  ThrowCheckResultFailed(eProxyConnectNoAuth);
+}
+
+// Takes as long as somebody types.
+Step<ProxyAuthentication> ProxyChain::AskForCredentials() {
+  limit_.Pause();
+  const ScopeGuard resume([this] { limit_.Resume(); });
+  const auto asked = credentials_source_->GetProxyAuthentication(current(), stop_);
+  const ProxySettings answer = co_await UntilStopped(asked, stop_);
+  co_return answer.proxyAuth;
 }
 
 bool ProxyChain::TryNextProxy(result_t result, std::uint16_t status) {
@@ -265,18 +321,20 @@ bool ProxyChain::TryNextProxy(result_t result, std::uint16_t status) {
 bool ProxyChain::Advance() {
   if (index_ + 1 >= proxies_.size()) return false;
   ++index_;
+  credentials_ = Credentials::kKnown;
   ResetAuthentication();
   Trace(tracer_, kTraceInfo) << "Try next proxy " << current().proxyHost << " : "
                              << current().proxyPort;
   return true;
 }
 
-void ProxyChain::UpdateProxyAuthentication(result_t result, std::uint16_t status) const {
+void ProxyChain::UpdateProxyAuthentication(result_t result, std::uint16_t status) {
   if (!provider_) return;
   const ProxySettings& proxy = current();
   const bool denied = status == 403 || status == 407;
 
   if (Succeeded(result) && !denied) {
+    if (credentials_ == Credentials::kReported) return;
     if (empty()) {
       Trace(tracer_, kTraceInfo) << "UpdateProxyAuthentication suceeded direct connection";
     } else {

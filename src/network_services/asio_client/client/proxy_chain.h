@@ -7,6 +7,7 @@
 
 #include "network_services/asio_client/client/auth/token_exchange.h"
 #include "network_services/asio_client/client/client_services.h"
+#include "network_services/asio_client/client/connect_limit.h"
 #include "network_services/url/request_target.h"
 
 namespace network_casablanca {
@@ -27,10 +28,11 @@ std::uint32_t ProxyAuthenticateSchemes(const HttpHeaders& headers, std::uint32_t
 
 class ProxyChain {
  public:
-  // The request and its target must outlive it. Raises BadQueryInterfaceException for a provider
-  // that can't be asked for credentials.
+  // All that is given must outlive it. The limit stands still while somebody is asked for
+  // credentials. Raises BadQueryInterfaceException for a provider that can't be asked for them.
   ProxyChain(ClientServices& client, oxu::ITracer* tracer, const RequestSettings& request,
-             const oxu::network::RequestTarget& target, oxu::CancellationToken stop);
+             const oxu::network::RequestTarget& target, oxu::CancellationToken stop,
+             ConnectLimit& limit);
 
   // Gets the list for the target as it is now, and begins with its first entry.
   oxu::Step<> Load();
@@ -43,13 +45,22 @@ class ProxyChain {
   oxu::string_t GetHost() const;
   oxu::string_t GetHostAndPort() const;
 
-  // Before each sending.
+  // The user whom the current entry names, if any: a tunnel is for its requests only.
+  oxu::string_t GetUserName() const;
+  // Equal for requests that may go the same way.
+  oxu::string_t GetIdentity() const;
+  // Whether it is the connection that the proxy lets pass, whoever uses it.
+  bool BindsConnection() const { return exchange_ != nullptr; }
+
+  // Before each sending. Where an entry's scheme gives this user nothing to show, like a ticket,
+  // the proxy is asked what else it takes.
   oxu::Step<> Prepare();
   void AddHeaders(HttpHeaders& headers);
   bool ExpectsChallenge() const { return exchange_ && exchange_->ExpectsChallenge(); }
   // The answer to it has to go over the same connection.
   bool HasChallenge() const { return exchange_ && exchange_->HasChallenge(); }
-  // The proxy has let a request pass on this connection.
+  // The proxy has let a request pass on this connection. The provider hears at once of credentials
+  // that it has just been asked for, so that it need not ask for them again.
   void OnAccepted();
   // What it has accepted held for that connection only.
   void OnConnectionReleased();
@@ -67,8 +78,8 @@ class ProxyChain {
   // Reports the failure and goes on to the next entry. False when none is left.
   bool TryNextProxy(oxu::result_t result, std::uint16_t status);
 
-  // Tells the provider how the current entry did.
-  void UpdateProxyAuthentication(oxu::result_t result, std::uint16_t status) const;
+  // Tells the provider how the current entry did, if it doesn't know yet.
+  void UpdateProxyAuthentication(oxu::result_t result, std::uint16_t status);
 
  private:
   network_services::ProxyAuthentication& auth() { return proxies_[index_].proxyAuth; }
@@ -76,6 +87,8 @@ class ProxyChain {
   bool Advance();
   oxu::Step<bool> ChooseScheme(const HttpHeaders& headers);
   oxu::Step<bool> TryScheme(network_services::ProxyAuthType type);
+  oxu::Step<> BeginExchange();
+  oxu::Step<network_services::ProxyAuthentication> AskForCredentials();
   void Report(oxu::result_t outcome) const;
 
   ClientServices& client_;
@@ -83,6 +96,7 @@ class ProxyChain {
   const RequestSettings& request_;
   const oxu::network::RequestTarget& target_;
   const oxu::CancellationToken stop_;
+  ConnectLimit& limit_;
   oxu::ObjectPtr<proxy_settings_provider::IProxySettingsProvider> provider_;
   oxu::ObjectPtr<proxy_settings_provider::ProxySettingsProviderCompatible> credentials_source_;
 
@@ -90,6 +104,7 @@ class ProxyChain {
   network_services::ProxyList proxies_;
   std::size_t index_ = 0;
   std::unique_ptr<TokenExchange> exchange_;
+  enum class Credentials { kKnown, kNew, kReported } credentials_ = Credentials::kKnown;
 };
 
 }  // namespace network_casablanca

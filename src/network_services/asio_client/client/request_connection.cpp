@@ -56,7 +56,7 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
       source_(source),
       caller_(caller),
       limit_(*client_.io, tracer_, source_),
-      proxies_(client_, tracer_, request_, target_, stop_),
+      proxies_(client_, tracer_, request_, target_, stop_, limit_),
       resolution_(client_, tracer_, stop_, request_.connectTimeout),
       tls_(client_, tracer_, request_, target_) {}
 
@@ -88,12 +88,17 @@ void RequestConnection::KeepOrRelease(bool keep) {
   }
 }
 
+string_t RequestConnection::GetHttp2Identity() const {
+  return tls_.GetIdentity() + " " + proxies_.GetIdentity();
+}
+
 // False: the request needs a connection of its own, which becomes the session's if it holds one.
 Step<bool> RequestConnection::JoinHttp2Session() {
+  http2_identity_ = GetHttp2Identity();
   for (;;) {
     Trace(tracer_, kTraceInfo) << "Get http2 session from cache";
     http2_ = client_.connections.http2_sessions().GetHttp2Session(target_.port(), target_.host(),
-                                                                  tls_.GetIdentity());
+                                                                  http2_identity_);
     if (!http2_) ThrowCheckFailedWithMessage("Cant get http2 router from cache");
     result_t status = http2_->status();
     Trace(tracer_, kTraceInfo) << "Got http2 router status "
@@ -233,7 +238,10 @@ Step<> RequestConnection::Connect() {
   parameters.timeout = limit_.GetRemaining();
   if (target_.is_https()) {
     parameters.partition = tls_.GetIdentity();
-    if (via_proxy) parameters.partition.append(" ").append(target_.GetAuthority());
+    if (via_proxy) {
+      parameters.partition.append(" ").append(target_.GetAuthority());
+      parameters.partition.append(" ").append(proxies_.GetUserName());
+    }
   }
   const bool to_endpoint = !via_proxy && target_.host() != target_.host_name();
   if (to_endpoint && request_.m_endpoint->family() == IpFamily::kIpv6) {
@@ -327,7 +335,10 @@ Step<bool> RequestConnection::HandleProxyRefusal(const IHttpTransport& proxy) {
 
 Step<> RequestConnection::UpgradeToSsl() {
   Trace(tracer_, kTraceInfo) << "NeedToUpgradeToSsl";
-  co_await tls_.Handshake(*connection_, http2_ && http2_->IsHttp2Supported(), stop_);
+  // A session is for all who find it, so none goes through a tunnel that is this request's own.
+  const bool offer_http2 = http2_ && http2_->IsHttp2Supported() && !proxies_.BindsConnection() &&
+                           http2_identity_ == GetHttp2Identity();
+  co_await tls_.Handshake(*connection_, offer_http2, stop_);
   ReportConnection(ConnectionEvent::kTlsHandshakeDone, connection_->GetRemoteEndpoint());
   if (const std::string verdict = tls_.trust_flags();
       client_.HasFlag(http::kReportZevVerdicts) && !verdict.empty()) {
@@ -380,7 +391,7 @@ bool RequestConnection::CanReuse(const IHttpTransport& transport) {
 }
 
 void RequestConnection::OnAnswered(const IHttpTransport& transport) {
-  if (connection_) connection_->SetKeepAlive(CanReuse(transport));
+  if (connection_) connection_->SetKeepAlive(CanReuse(transport) && !proxies_.BindsConnection());
 }
 
 void RequestConnection::Release() {

@@ -64,6 +64,7 @@ class RequestConnection {
   std::uint16_t tunnel_status() const { return tunnel_status_; }
 
  private:
+  oxu::string_t GetHttp2Identity() const;
   oxu::Step<bool> JoinHttp2Session();
   // These two answer whether the connection stands. If not, another attempt is to follow.
   oxu::Step<bool> Attempt();
@@ -99,6 +100,7 @@ class RequestConnection {
   bool use_pool_ = true;
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   Http2Lease http2_;
+  oxu::string_t http2_identity_;       // under which others look for that session
   bool joined_http2_session_ = false;  // one that another request has connected
 };
 

@@ -82,7 +82,11 @@ Step<> HttpRequestImpl::SendRequest() {
     request.body.input = {};
     http::RemoveHeaders(request.headers, "Content-Length");
     http::RemoveHeaders(request.headers, "Expect");
-    request.headers.push_back({"Content-Length", "0"});
+    if (to_proxy && proxies.ExpectsChallenge()) {
+      request.method = RequestType::kHead;  // which does no harm when the proxy passes it on
+    } else {
+      request.headers.push_back({"Content-Length", "0"});
+    }
   }
   authorization_.AddHeader(request.headers);
   if (to_proxy) proxies.AddHeaders(request.headers);
@@ -174,7 +178,7 @@ Step<bool> HttpRequestImpl::NeedsAnotherAttempt() {
   if (connection_.IsToProxy()) {
     const std::uint16_t status = transport_->GetStatusCode();
     Trace(tracer_, kTraceInfo) << "Proxy replied " << status;
-    if (status == 403 || status == 407) {
+    if (status == 407 || (status == 403 && !body_withheld_)) {
       co_await IgnoreResponseBody();
       connection_.limit().Resume();
       const bool again = co_await connection_.HandleProxyRefusal(*transport_);
@@ -192,8 +196,9 @@ Step<bool> HttpRequestImpl::NeedsAnotherLeg() {
     if (!authorization_.TakeChallenge(transport_->GetResponseHeaders())) co_return false;
   } else {
     // Without a challenge, this is the answer to a request that the caller has not made.
-    if (!body_withheld_ || !GetRedirectLocation().empty()) co_return false;
+    if (!body_withheld_) co_return false;
     may_withhold_body_ = false;
+    connection_.proxies().ResetAuthentication();
   }
   co_await IgnoreResponseBody();
   co_return true;

@@ -41,11 +41,14 @@ struct Provider
     if (passwords.empty()) return FailedTask<ProxySettings>(refusal);
     const char16_t* const password = passwords.front();
     passwords.pop_front();
-    return ReadyTask(Proxy(0, static_cast<ProxyAuthType>(proxy.proxyAuth.authType), password));
+    const auto type = static_cast<ProxyAuthType>(proxy.proxyAuth.authType);
+    std::this_thread::sleep_for(std::chrono::milliseconds(typing_time));
+    return ReadyTask(Proxy(0, type, password));
   }
 
   ProxyList proxies;
   std::deque<const char16_t*> passwords;  // that the user types, one after the other
+  int typing_time = 0;                    // in milliseconds, for each
   result_t refusal = eNotFound;           // when they have run out
   Log<Report> reports;
 };
@@ -69,7 +72,8 @@ class ProxyTest : public ClientFixture {
       bool tunnel = false;
       while (const auto seen = peer.ReadRequest()) {
         if (const std::string refusal = tunnel ? "" : refuse(*seen); !refusal.empty()) {
-          peer.Send(refusal);
+          const bool is_head = seen->method == "HEAD";
+          peer.Send(is_head ? refusal.substr(0, refusal.find("\r\n\r\n") + 4) : refusal);
         } else if (seen->method != "CONNECT") {
           peer.Send(HttpAnswer(200, "got " + seen->body));
         } else {
@@ -183,6 +187,8 @@ TEST_F(ProxyTest, GoesDirectlyWhereNoProxyIsMeant) {
                         Proxy(proxy.port(), kProxyAuthNegotiate),
                         Proxy(proxy.port(), kProxyAuthNtlm, u"pw"), ProxySettings()};
   EXPECT_EQ(Fetch(server.Url()).body, "direct");
+  provider_->proxies.pop_back();  // then it is not for the client to go around them
+  EXPECT_EQ(Fetch(server.Url()).result, eProxyConnectNoAuth);
 
   provider_->proxies = {Proxy(proxy.port())};
   RequestSettings request = Get(server.Url("/", "name.test"));
@@ -235,10 +241,94 @@ TEST_F(ProxyTest, GivesUpOnAProxyThatChallengesForEver) {
   EXPECT_EQ(proxy.Requests(4).size(), 4u);
 }
 
-TEST_F(ProxyTest, SendsTheBodyThroughAnNtlmProxyThatAsksNothing) {
+TEST_F(ProxyTest, SendsNoEmptyBodyThroughAnNtlmProxyThatAsksNothing) {
   ScriptedServer proxy(OpenGate());
   provider_->proxies = {Proxy(proxy.port(), kProxyAuthNtlm, u"pw")};
   EXPECT_EQ(Fetch(Put(kUrls[0], "body")).body, "got body");
+  for (const Seen& seen : proxy.Requests())
+    EXPECT_EQ(seen.method, seen.body.empty() ? "HEAD" : "PUT");
+}
+
+TEST_F(ProxyTest, LeavesNoConnectionToOthersThatAUserHasLoggedOn) {
+  for (const char* url : kUrls) {
+    // As a real one, it asks only once on each connection.
+    ScriptedServer proxy([tls = Tls()](Peer& peer) {
+      for (bool known = false; const auto seen = peer.ReadRequest();) {
+        const int message = NtlmMessage(seen->Header("Proxy-Authorization"));
+        known = known || message == 3;
+        if (!known) {
+          peer.Send(HttpAnswer(407, "",
+                               std::string("Proxy-Authenticate: ") +
+                                   (message == 1 ? kNtlmChallenge : "NTLM") + "\r\n"));
+        } else if (seen->method == "CONNECT") {
+          peer.Send("HTTP/1.1 200 OK\r\n\r\n");
+          peer.StartTls(tls);
+        } else {
+          peer.Send(HttpAnswer(200, "got " + seen->body));
+        }
+      }
+    });
+    provider_->proxies = {Proxy(proxy.port(), kProxyAuthNtlm, u"pw")};
+    for (const std::size_t connections : {1, 2}) {
+      EXPECT_EQ(Fetch(Put(url, "body")).body, "got body");
+      EXPECT_EQ(proxy.connections(), connections);
+    }
+  }
+}
+
+TEST_F(ProxyTest, KeepsATunnelForTheUserWhoOpenedIt) {
+  ScriptedServer proxy(OpenGate());
+  const auto fetch_as = [&](const char16_t* name) {
+    provider_->proxies = {Proxy(proxy.port(), kProxyAuthBasic, u"pw")};
+    provider_->proxies[0].proxyAuth.userName = name;
+    EXPECT_EQ(Fetch(kUrls[1]).status, 200);
+    return proxy.connections();
+  };
+  EXPECT_EQ(fetch_as(u"anna"), 1u);
+  EXPECT_EQ(fetch_as(u"bob"), 2u);
+  EXPECT_EQ(fetch_as(u"anna"), 2u);
+}
+
+TEST_F(ProxyTest, AsksWhatElseAProxyTakesWhenThereIsNoTicket) {
+  ScriptedServer proxy(Gate([](const Seen& seen) {
+    const bool right = seen.Header("Proxy-Authorization") == "Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==";
+    return right ? "" : Demand({"Negotiate", "Basic"});
+  }));
+  for (const char* url : kUrls) {
+    provider_->proxies = {Proxy(proxy.port(), kProxyAuthNegotiate)};
+    provider_->passwords = {u"open sesame"};
+    EXPECT_EQ(Fetch(url).status, 200);
+    provider_->proxies.push_back(ProxySettings());  // nobody answers the prompt
+    EXPECT_EQ(Fetch(url).result, eCouldntConnect);
+  }
+}
+
+TEST_F(ProxyTest, TakesCredentialsThatWereJustRefusedForNoAnswer) {
+  ScriptedServer proxy(Gate([](const Seen&) { return Demand({"Basic"}); }));
+  provider_->proxies = {Proxy(proxy.port())};
+  for (const char* url : kUrls) {
+    provider_->passwords = {u"stored", u"stored", u"never asked for"};
+    const Outcome outcome = Fetch(url);
+    EXPECT_EQ(outcome.result, url == kUrls[0] ? sOk : eProxyConnectNoAuth);
+    EXPECT_EQ(outcome.status, url == kUrls[0] ? 407 : 0);
+    EXPECT_EQ(provider_->passwords.size(), 1u);
+  }
+}
+
+TEST_F(ProxyTest, WaitsForAPasswordAndTellsThatItWasRight) {
+  ScriptedServer proxy(Gate([](const Seen& seen) {
+    return seen.target.ends_with("/free") || seen.Header("Proxy-Authorization") ? ""
+                                                                                : Demand({"Basic"});
+  }));
+  provider_->proxies = {Proxy(proxy.port())};
+  ASSERT_EQ(Fetch("http://localhost:1/free").status, 200);  // leaves a connection
+  provider_->reports.Take();
+  provider_->passwords = {u"pw"};
+  provider_->typing_time = 300;
+  RequestSettings request = Get(kUrls[0]);
+  request.connectTimeout = 150;
+  EXPECT_EQ(Fetch(request).status, 200);
+  EXPECT_THAT(provider_->reports.Take(), ElementsAre(Report(proxy.port(), sOk)));
 }
 
 TEST_F(ProxyTest, PassesOnARefusalThatEndsWithItsConnection) {

@@ -1,5 +1,9 @@
 #include "network_services/asio_client/client/auth/token_exchange.h"
 
+#include <string>
+
+#include <oxu/runtime/text/base64.h>
+
 #include "oxu/runtime/sync/thread.h"
 #include "oxu/threading/io_context/task.h"
 
@@ -7,11 +11,23 @@ namespace network_casablanca {
 
 using namespace oxu;
 
+namespace {
+
+// Each of its messages bears this name, also inside those of Negotiate.
+bool IsNtlm(string_view_t token) {
+  std::string bytes;
+  text::Base64Decode({token.data(), token.size()}, bytes);
+  return bytes.find("NTLMSSP") != bytes.npos;
+}
+
+}  // namespace
+
 TokenExchange::TokenExchange(const Parameters& parameters)
     : negotiate_(parameters.negotiate),
       authenticator_(parameters.tracer, parameters.credentials, negotiate_,
                      parameters.impersonation),
-      token_(authenticator_.FirstStep("HTTP", parameters.host)) {}
+      token_(authenticator_.FirstStep("HTTP", parameters.host)),
+      is_ntlm_(IsNtlm(token_)) {}
 
 Step<std::unique_ptr<TokenExchange>> TokenExchange::Begin(const Parameters& parameters) {
   std::unique_ptr<TokenExchange> exchange;

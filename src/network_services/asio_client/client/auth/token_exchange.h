@@ -32,8 +32,8 @@ class TokenExchange {
   static oxu::Step<std::unique_ptr<TokenExchange>> Begin(const Parameters& parameters);
 
   // Whether the next request is sure to be turned away with a challenge, so that a body would be
-  // sent in vain. Not with Negotiate: a ticket is usually accepted at once.
-  bool ExpectsChallenge() const { return !negotiate_ && stage_ == Stage::kOffering; }
+  // sent in vain. Not with a ticket, which is usually accepted at once.
+  bool ExpectsChallenge() const { return is_ntlm_ && stage_ == Stage::kOffering; }
 
   // Takes the challenge from the headers of this name. False when there is none, or one has been
   // answered already.
@@ -54,6 +54,7 @@ class TokenExchange {
   network_services::TwoStepAuthenticatorHelper authenticator_;
   Stage stage_ = Stage::kOffering;
   oxu::string_t token_;  // our first one, then the challenge
+  const bool is_ntlm_;   // also where Negotiate has come down to that
 };
 
 }  // namespace network_casablanca
