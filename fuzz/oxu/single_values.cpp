@@ -113,9 +113,10 @@ void ReadSid(std::string_view input) {
   }
 }
 
-void ReadPermissions(std::string_view input) {
-  platform::Permissions permissions = 0;
-  if (!platform::ReadAccessText(input, &permissions)) Require(permissions <= 0777);
+void ReadAccess(std::string_view input) {
+  platform::AccessList access;
+  if (platform::ReadAccessText(input, &access)) return;
+  Require(access.size() == 3 || access.contains(platform::acl::kMask));
 }
 
 struct OneKey : Implements<IKeySource> {
@@ -135,8 +136,8 @@ void ReadSecret(std::string_view input) {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   constexpr void (*kReaders[])(std::string_view) = {
-      ReadEndpoint,        ReadNetwork, ReadBase64,      ReadUtf8,  ReadAsXmlValue,
-      ReadAsRegistryValue, ReadSid,     ReadPermissions, ReadSecret};
+      ReadEndpoint,        ReadNetwork, ReadBase64, ReadUtf8,  ReadAsXmlValue,
+      ReadAsRegistryValue, ReadSid,     ReadAccess, ReadSecret};
   if (size == 0) return 0;
   kReaders[data[0] % std::size(kReaders)]({reinterpret_cast<const char*>(data) + 1, size - 1});
   return 0;

@@ -1,28 +1,21 @@
 #include "platform/files/access_text.h"
 
-#include <linux/posix_acl.h>
-#include <linux/posix_acl_xattr.h>
-#include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <charconv>
 #include <initializer_list>
 #include <iterator>
-#include <utility>
 #include <vector>
 
 #include <oxu/runtime/text/ascii.h>
 
-#include "platform/errors/native_error.h"
-
 namespace oxu::platform {
 namespace {
 
-constexpr Permissions kRead = 4;
-constexpr Permissions kWrite = 2;
+using Rights = std::uint16_t;  // as in an AccessList
+constexpr Rights kRead = ACL_READ;
+constexpr Rights kWrite = ACL_WRITE;
 
 struct Right {
   std::string_view name;
@@ -127,7 +120,7 @@ using Types = std::initializer_list<std::string_view>;  // of entries that can b
 
 struct Entry {
   bool allows;
-  Permissions may;
+  Rights may;
   Account account;
 };
 
@@ -147,9 +140,10 @@ Error ReadEntry(std::string_view text, Types types, std::vector<Entry>* entries)
   for (std::size_t i = 0; i + 1 < flags.size(); i += 2) {
     if (flags.substr(i, 2) == "IO") return kNoError;  // only for files below a folder
   }
-  entries->push_back({type == "A",
-                      (bits & kReadBits ? kRead : 0) | (bits & kWriteBits ? kWrite : 0),
-                      FindAccount(name)});
+  Rights may = 0;
+  if (bits & kReadBits) may |= kRead;
+  if (bits & kWriteBits) may |= kWrite;
+  entries->push_back({type == "A", may, FindAccount(name)});
   return kNoError;
 }
 
@@ -173,9 +167,9 @@ Error ReadEntries(std::string_view text, Types types, std::vector<Entry>* entrie
 
 // What those may do whom the entries for all `accounts` mean. What an earlier entry said holds over
 // the later ones.
-Permissions Judge(const std::vector<Entry>& entries, std::initializer_list<Account> accounts) {
-  Permissions granted = 0;
-  Permissions decided = 0;
+Rights Judge(const std::vector<Entry>& entries, std::initializer_list<Account> accounts) {
+  Rights granted = 0;
+  Rights decided = 0;
   for (const Entry& entry : entries) {
     if (std::ranges::count(accounts, entry.account) == 0) continue;
     if (entry.allows) granted |= entry.may & ~decided;
@@ -184,32 +178,48 @@ Permissions Judge(const std::vector<Entry>& entries, std::initializer_list<Accou
   return granted;
 }
 
-// The system looks at one entry for a user, else at all of his groups, else at what others may.
-// Nobody may get more by that than the text grants him, nor less.
-Error Convert(const std::vector<Entry>& entries, AccessList* access) {
+Rights DeniedTo(const std::vector<Entry>& entries, Account account) {
+  Rights denied = 0;
+  for (const Entry& entry : entries) {
+    if (!entry.allows && entry.account == account) denied |= entry.may;
+  }
+  return denied;
+}
+
+// The system looks at one entry for a user, else at those of all his groups, else at what others
+// may. Nobody may get more by that than the text grants him, nor less.
+Error Convert(const std::vector<Entry>& entries, AccessList* list) {
   constexpr Account kEveryone{Who::kEveryone};
   constexpr Account kUsers{Who::kUsers};
-  const Permissions others = Judge(entries, {kEveryone});
-  const Permissions users = Judge(entries, {kEveryone, kUsers});
-  if (others & ~users) return kNotSupported;  // users who aren't in the group are others
+  const Rights others = Judge(entries, {kEveryone});
+  const Rights own_group = Judge(entries, {kEveryone, kUsers});
+  if (others & ~own_group) return kNotSupported;  // most users are others
+  *list = {{acl::kOwner, kRead | kWrite}, {acl::kOwningGroup, own_group}, {acl::kOthers, others}};
 
-  Permissions of_any_group = users;
-  Permissions of_every_group = users;
+  Rights of_groups = own_group;
+  Rights of_anyone = own_group;
   for (const Entry& entry : entries) {
     const auto [who, id] = entry.account;
-    const bool says_something = entry.may != 0;
-    if (who == Who::kStranger && says_something) return kNotSupported;
-    if (who == Who::kMayAll && says_something && !entry.allows) return kNotSupported;
-    if (who == Who::kUser) access->users[id] = Judge(entries, {kEveryone, kUsers, entry.account});
-    if (who != Who::kGroup) continue;
-    const Permissions group = Judge(entries, {kEveryone, kUsers, entry.account});
-    access->groups[id] = group;
-    of_any_group |= group;
-    of_every_group &= group;
-    if (!entry.allows && says_something && (entry.may & ~group & of_any_group))
+    if (entry.may != 0 && (who == Who::kStranger || (who == Who::kMayAll && !entry.allows))) {
       return kNotSupported;
+    }
+    if (who != Who::kUser && who != Who::kGroup) continue;
+    const Rights may = Judge(entries, {kEveryone, kUsers, entry.account});
+    (*list)[{who == Who::kUser ? ACL_USER : ACL_GROUP, id}] = may;
+    of_anyone |= may;
+    if (who == Who::kGroup) of_groups |= may;
   }
-  access->permissions = 0600 | users << 3 | others;
+  for (const Entry& entry : entries) {
+    const auto [who, id] = entry.account;
+    if (who == Who::kUser) {
+      const Rights lacking = of_groups & ~(*list)[{ACL_USER, id}];
+      if (lacking & ~DeniedTo(entries, entry.account)) return kNotSupported;
+    } else if (who == Who::kGroup) {
+      const Rights lacking = of_anyone & ~(*list)[{ACL_GROUP, id}];
+      if (lacking & DeniedTo(entries, entry.account)) return kNotSupported;
+    }
+  }
+  if (list->size() > 3) (*list)[acl::kMask] = of_anyone;
   return kNoError;
 }
 
@@ -221,33 +231,9 @@ Error CheckOwner(std::string_view name) {
   return is_another ? kNotSupported : kNoError;
 }
 
-constexpr char kListName[] = "system.posix_acl_access";
-
-// As the kernel reads it: a version, and entries in this order.
-std::vector<std::uint8_t> WriteList(const AccessList& access) {
-  std::vector<std::uint8_t> list;
-  const auto write = [&list](std::uint32_t value, int size) {
-    for (; size > 0; --size, value >>= 8) list.push_back(static_cast<std::uint8_t>(value));
-  };
-  const auto add = [&write](std::uint32_t tag, Permissions may, std::uint32_t id = ~0u) {
-    write(tag, 2);
-    write(may & 7, 2);
-    write(id, 4);
-  };
-  Permissions most = access.permissions >> 3;
-  write(POSIX_ACL_XATTR_VERSION, 4);
-  add(ACL_USER_OBJ, access.permissions >> 6);
-  for (const auto& [id, may] : access.users) add(ACL_USER, may, id), most |= may;
-  add(ACL_GROUP_OBJ, access.permissions >> 3);
-  for (const auto& [id, may] : access.groups) add(ACL_GROUP, may, id), most |= may;
-  add(ACL_MASK, most);
-  add(ACL_OTHER, access.permissions);
-  return list;
-}
-
 }  // namespace
 
-Error ReadAccessText(std::string_view text, AccessList* access) {
+Error ReadAccessText(std::string_view text, AccessList* list) {
   std::vector<Entry> entries;
   std::vector<Entry> labels;  // no process here has one
   if (text.empty()) return kInvalidParameter;
@@ -267,23 +253,7 @@ Error ReadAccessText(std::string_view text, AccessList* access) {
     if ((part == 'O' || part == 'G') && IsAccount(content)) error = CheckOwner(content);
     if (error) return error;
   }
-  AccessList read;
-  const Error error = Convert(entries, &read);
-  if (!error) *access = std::move(read);
-  return error;
-}
-
-Error SetAccess(const File& file, const AccessList& access) {
-  const int descriptor = file.descriptor();
-  if (access.users.empty() && access.groups.empty()) {
-    if (fremovexattr(descriptor, kListName) != 0 && errno != ENODATA && errno != EOPNOTSUPP) {
-      return LastError().number();
-    }
-    return fchmod(descriptor, access.permissions) == 0 ? kNoError : LastError().number();
-  }
-  const std::vector<std::uint8_t> list = WriteList(access);
-  if (fsetxattr(descriptor, kListName, list.data(), list.size(), 0) == 0) return kNoError;
-  return errno == EOPNOTSUPP ? kNotSupported : LastError().number();
+  return Convert(entries, list);
 }
 
 }  // namespace oxu::platform

@@ -10,32 +10,14 @@
 // nothing.
 #pragma once
 
-#include <cstdint>
-#include <map>
 #include <string_view>
 
-#include "platform/files/file.h"
+#include "platform/files/access_list.h"
 
 namespace oxu::platform {
 
-// Permission bits as in 0640.
-using Permissions = std::uint32_t;
-
-struct AccessList {
-  Permissions permissions = 0600;
-  // By their ids: 4 to read, 2 to write, or both.
-  std::map<std::uint32_t, Permissions> users = {};
-  std::map<std::uint32_t, Permissions> groups = {};
-
-  bool operator==(const AccessList&) const = default;
-};
-
 // kInvalidParameter for a text that isn't a security descriptor, kNotSupported for one that can't
 // be kept.
-Error ReadAccessText(std::string_view text, AccessList* access);
-
-// Replaces all that was said of the file before, also by its folder. kNotSupported when there are
-// entries and the file system keeps none.
-Error SetAccess(const File& file, const AccessList& access);
+Error ReadAccessText(std::string_view text, AccessList* list);
 
 }  // namespace oxu::platform

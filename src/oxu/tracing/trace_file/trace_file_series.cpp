@@ -99,9 +99,9 @@ result_t TraceFileSeries::Begin(datetime_t wall_time, MappedText& text) {
 }
 
 result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
-  platform::Permissions permissions = 0;
+  platform::AccessList access;
   if (!security_.empty()) {
-    const platform::Error error = platform::ReadAccessText(security_, &permissions);
+    const platform::Error error = platform::ReadAccessText(security_, &access);
     if (error) return Win32ErrorToResult(error);
   }
 
@@ -124,8 +124,8 @@ result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
   std::uint64_t size = 0;
   result = file.GetSize(&size);
   const bool is_new = size == 0;
-  if (Succeeded(result) && is_new && permissions != 0) {
-    result = Win32ErrorToResult(platform::SetPermissions(file.system(), permissions));
+  if (Succeeded(result) && is_new && !security_.empty()) {
+    result = Win32ErrorToResult(platform::WriteAccessList(file.system(), access));
   }
   platform::RequestCompression(file.system(), compressed_);
   if (Succeeded(result)) result = text.Open(std::move(file));
