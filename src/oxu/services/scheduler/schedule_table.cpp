@@ -117,6 +117,13 @@ datetime_t ScheduleTable::GetNearestTime() {
   return nearest;
 }
 
+bool ScheduleTable::HasDue(datetime_t now) {
+  const std::lock_guard guard(mutex_);
+  FollowClocks(now);
+  return std::ranges::any_of(
+      entries_, [now](const Entry& entry) { return entry.IsActive() && entry.next <= now; });
+}
+
 std::vector<FiredSchedule> ScheduleTable::TakeDue(datetime_t now) {
   std::vector<FiredSchedule> due;
   const std::lock_guard guard(mutex_);

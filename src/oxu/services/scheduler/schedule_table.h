@@ -36,6 +36,8 @@ class ScheduleTable {
   // Invalid when nothing will be due.
   datetime_t GetNearestTime();
 
+  // Both first see whether a clock was set, which may make something due.
+  bool HasDue(datetime_t now);
   std::vector<FiredSchedule> TakeDue(datetime_t now);
 
   // Whether the conditions of the schedule let it be delivered.
@@ -78,6 +80,7 @@ class ScheduleTable {
     bool IsActive() const { return state == State::kActive && !stored.isDisabled; }
   };
 
+  // These need the lock.
   Entry* Find(const ScheduleKey& key);
   Entry* Find(const FiredSchedule& fired);
   void Plan(Entry& entry, datetime_t now);

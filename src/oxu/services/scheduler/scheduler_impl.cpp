@@ -294,7 +294,7 @@ void SchedulerImpl::Reschedule(Pumping pumping) {
   SaveInTime();
 }
 
-// With the lock of the state held. Null when the host has none.
+// Null when the host has none.
 ITimer* SchedulerImpl::GetTimer() {
   if (!timer_) GetInterface(GetServiceLocator(), timer_);
   return timer_.get();
@@ -302,6 +302,7 @@ ITimer* SchedulerImpl::GetTimer() {
 
 void SchedulerImpl::SetTimer() {
   constexpr duration_t kSoonest = 100;
+  constexpr duration_t kLatest = 60'000;  // then to look whether a clock was set
 
   if (!GetTimer()) {
     Trace(tracer_, kTraceError) << "Cannot get ITimer interface";
@@ -316,7 +317,7 @@ void SchedulerImpl::SetTimer() {
   const duration_t delay =
       next_fire_time_ <= now
           ? kSoonest
-          : std::max(kSoonest, MillisecondsUntil(next_fire_time_.ticks - now.ticks));
+          : std::clamp(MillisecondsUntil(next_fire_time_.ticks - now.ticks), kSoonest, kLatest);
   timer_is_set_ = Succeeded(timer_->Set(timer_task_.get(), delay));
   if (!timer_is_set_) Trace(tracer_, kTraceError) << "Cannot set timer";
 }
@@ -327,7 +328,11 @@ void SchedulerImpl::ProcessEventsByTimer() {
     const std::lock_guard guard(state_mutex_);
     timer_is_set_ = false;
   }
-  PumpScheduleEvents();
+  if (schedules_.HasDue(datetime::Current())) {
+    PumpScheduleEvents();
+  } else {
+    Reschedule(Pumping::kNotNow);
+  }
   Trace(tracer_, kTraceDebug) << "oxu::scheduler::SchedulerTimerTask::Run exit";
 }
 

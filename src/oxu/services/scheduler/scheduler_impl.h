@@ -62,10 +62,12 @@ class SchedulerImpl : public ObjectBase, public std::enable_shared_from_this<Sch
 
   result_t StoreSettings(const SchedulerSettings* settings, const char* name);
 
-  void Reschedule(Pumping pumping);
+  // These need the lock of the state.
   ITimer* GetTimer();
   void SetTimer();
 
+  // These are called without any lock.
+  void Reschedule(Pumping pumping);
   void ProcessEventsByTimer();
   void Pump();
   void PumpInPool();

@@ -34,7 +34,10 @@ std::optional<seconds_t> FindNextWindow(const ScheduleConditions& conditions, Wa
   for (int day = 0; day < kMostDays; ++day) {
     const seconds_t midnight = today + day * kDaySeconds;
     if (!BeginsOn(conditions, midnight)) continue;
-    const seconds_t begin = clock.FindFirst(midnight + conditions.from);
+    seconds_t begin = clock.FindFirst(midnight + conditions.from);
+    // A clock that was set back after that shows the beginning once more.
+    if (begin <= moment)
+      begin = clock.FindAfter(moment, midnight + conditions.from).value_or(begin);
     // The clock may skip all of it.
     if (begin > moment && IsInWindow(conditions, clock.At(begin))) return begin;
   }

@@ -206,6 +206,19 @@ TEST_F(NextTimeTest, KeepsToTheWallClockWhenThatIsSet) {
   }
 }
 
+// On 26 October, 02:45 is shown at 00:45 and at 01:45 UTC, and in between the window is closed
+// again.
+TEST_F(NextTimeTest, AWindowThatBeginsInTheRepeatedHourOpensTwice) {
+  SecondsSchedule schedule = Seconds(90 * 60);
+  schedule.conditions = {.from = TimeOfDay(2, 45),
+                         .duration = TimeOfDay(4),
+                         .weekDays = kSunday,
+                         .scheduleFrom = Utc(10, 25, 23, 52),
+                         .scheduleTo = {}};
+  const History history{.now = Utc(10, 26), .start = Utc(1, 1)};
+  EXPECT_EQ(TextOf(FindNextTime(anyptr_t(schedule), history)), "10-26T02:52:00");
+}
+
 // Stored schedules may hold any numbers.
 TEST_F(NextTimeTest, TakesAnyNumbers) {
   std::minstd_rand random(1);

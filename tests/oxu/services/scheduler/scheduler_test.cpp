@@ -1,6 +1,7 @@
 #include <atomic>
 #include <functional>
 #include <latch>
+#include <map>
 #include <optional>
 #include <random>
 #include <thread>
@@ -109,6 +110,39 @@ TEST_F(SchedulerTest, CallsReceiversInTime) {
   EXPECT_EQ(scheduler->DetachReceiver(kOwnReceiver), sOk);
   EXPECT_EQ(scheduler->DetachReceiver(kOwnReceiver), eNotFound);
   EXPECT_EQ(scheduler->GetReceiver(kOwnReceiver, found.Ref()), eNotFound);
+}
+
+// Runs nothing by itself.
+class IdleTimer : public Implements<ITimer> {
+ public:
+  result_t Set(IRunnable* task, duration_t delay) override {
+    delays[task] = delay;
+    return sOk;
+  }
+  result_t SetRepeating(IRunnable*, duration_t, duration_t) override { return eNotImplemented; }
+  result_t SetPeriodic(IRunnable*, duration_t) override { return eNotImplemented; }
+  result_t Cancel(IRunnable* task) override { return delays.erase(task) ? sOk : sFalse; }
+  result_t CancelAndWait(IRunnable* task) override { return Cancel(task); }
+
+  std::map<IRunnable*, duration_t> delays;
+};
+
+// The clock may be set at any time, and nobody tells.
+TEST_F(SchedulerTest, LooksAtTheClockOnceAMinute) {
+  const auto timer = MakeObject<IdleTimer>();
+  services_.locator->Set(ObjectPtr<ITimer>(timer));
+  const auto scheduler = NewScheduler();
+  EXPECT_EQ(scheduler->StartScheduling(), sOk);
+  const datetime_t tomorrow{Now().ticks + 86'400 * datetime::kSecond};
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 1, Exact(tomorrow)), sOk);
+  for (int minute = 0; minute < 3; ++minute) {
+    const auto armed = std::exchange(timer->delays, {});
+    ASSERT_THAT(armed, testing::Not(testing::IsEmpty()));
+    for (const auto& [task, delay] : armed) {
+      EXPECT_LE(delay, 60'000u);
+      task->Run(nullptr);
+    }
+  }
 }
 
 TEST_F(SchedulerTest, DeliversWithoutTheTimerWhenSomethingChanges) {
