@@ -71,12 +71,18 @@ struct Thread::State {
 void* Thread::Main(void* start) {
   const std::unique_ptr<std::shared_ptr<State>> owned(static_cast<std::shared_ptr<State>*>(start));
   State& state = **owned;
+  // Also when the task ends the thread by itself.
+  const struct End {
+    State& state;
+    ~End() {
+      state.task.reset();
+      state.ended.Set();
+    }
+  } end{state};
   RiseFromTheLowest(state.of_creator);
   state.id = CurrentThreadId();
   state.id.notify_all();
   state.task->Run();
-  state.task.reset();
-  state.ended.Set();
   return nullptr;
 }
 

@@ -82,8 +82,8 @@ class SubscriberList {
     std::atomic<std::uint32_t> references{1};
   };
 
-  // Makes the current snapshot one that nobody else holds; new holders need the lock. Answers the
-  // one that it replaced, if any.
+  // Needs the lock, as new holders do. Makes the current snapshot one that nobody else holds, and
+  // answers the one that it replaced, if any.
   ObjectPtr<Snapshot> OwnSnapshot() {
     if (current_->references.load() == 1) return nullptr;
     auto own = ObjectPtr<Snapshot>::Adopt(new Snapshot);

@@ -16,18 +16,26 @@
 #include <memory>
 #include <utility>
 
+#include <oxu/runtime/services.h>
+
 #include "platform/threads/thread.h"
 
 namespace oxu {
 
 // Calls `destroy(object)`: here, or on another thread when this is a thread of the module.
-void TearDown(void* object, void (*destroy)(void*)) noexcept;
+// `locator` is the one that the object was made for and holds, if any.
+void TearDown(void* object, void (*destroy)(void*), IServiceLocator* locator = nullptr) noexcept;
 
 // Base of a counted class whose destructor waits for threads.
 class ThreadOwner {
  public:
-  static void OnLastRelease(void* object, void (*destroy)(void*)) noexcept {
-    TearDown(object, destroy);
+  template <class Owner>
+  static void OnLastRelease(Owner* owner, void (*destroy)(void*)) noexcept {
+    if constexpr (requires { owner->GetServiceLocator(); }) {
+      TearDown(owner, destroy, owner->GetServiceLocator());
+    } else {
+      TearDown(owner, destroy);
+    }
   }
 
  protected:
@@ -57,9 +65,10 @@ class ModuleThreadScope {
 
 bool OnModuleThread();
 
-// Waits until every owner that was handed to another thread is gone. Returns at once on a thread of
-// the module and on one that destroys an owner, for which it might wait.
-void WaitForTeardowns();
+// Waits until every owner that was handed to another thread is gone; for a host that ends, which
+// names its root locator, all but those of other hosts. Returns at once on a thread of the module
+// and on one that destroys an owner, for which it might wait.
+void WaitForTeardowns(const IServiceLocator* root = nullptr);
 
 // Has a thread awaited by whoever waits for the teardowns: for a thread that can't wait for itself.
 void JoinLater(platform::Thread thread) noexcept;

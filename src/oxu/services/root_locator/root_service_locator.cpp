@@ -235,7 +235,7 @@ result_t RootServiceLocator::Shutdown() {
        {CLSID_PSFactoryRegistry, CLSID_MetaInfoRegistry, CLSID_ThreadManager, CLSID_Tracer}) {
     (void)core_services_.UnregisterService(id);
   }
-  WaitForTeardowns();
+  WaitForTeardowns(this);
   state_ = State::kShutDown;
   return sOk;
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace oxu {
@@ -22,10 +23,12 @@ result_t SystemThreads::Run(IRunnable* runnable) {
   const result_t result = Guarded([&] {
     const auto self = std::make_shared<Running>();
     self->thread = Thread([this, self, task = ObjectPtr(runnable)]() mutable {
+      const ScopeGuard end([&] {  // also when the task ends the thread by itself
+        task.reset();
+        self->held.wait(false);
+        OnEnd(std::move(self->thread));
+      });
       task->Run(nullptr);
-      task.reset();
-      self->held.wait(false);
-      OnEnd(std::move(self->thread));
     });
     self->held = true;
     self->held.notify_one();

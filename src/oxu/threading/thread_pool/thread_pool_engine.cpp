@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "oxu/runtime/object/object.h"
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/sync/teardown.h"
 #include "oxu/runtime/sync/thread.h"
 #include "platform/process/clock.h"
@@ -344,21 +345,44 @@ void ThreadPoolEngine::RunWorker(Workers& own) {
   bool has_task = self->task.task != nullptr;
   if (has_task) ++tasks_;
   NotifyIfQuiet();
+  const ScopeGuard destroy_context([&] {
+    if (contexts_) Guarded(tracer_, nullptr, [&] { contexts_->Destroy(context); });
+  });
   for (; has_task || AwaitTask(self, context, lock); has_task = false) {
     PassOnAndUnlock(lock);
-    RunTask(*self, context);
-    LockSoon(lock);
-    --tasks_;
-    NotifyIfQuiet();
-    if (const ObjectPtr<TaskHandle> handle = std::move(self->task.handle)) {
-      lock.unlock();
-      handle->Finish();
-      lock.lock();
+    try {
+      RunTask(*self, context);
+    } catch (...) {  // it has ended the thread: pthread_exit
+      LoseWorker(self, own);
+      throw;
     }
+    LockSoon(lock);
+    FinishTask(*self, lock);
   }
   own.splice(own.begin(), busy_, self);
   lock.unlock();
-  if (contexts_) Guarded(tracer_, nullptr, [&] { contexts_->Destroy(context); });
+}
+
+// With its thread, in the middle of a task. Another one has to look at the queue.
+void ThreadPoolEngine::LoseWorker(Workers::iterator self, Workers& own) {
+  Lock lock(mutex_);
+  FinishTask(*self, lock);
+  --threads_;
+  own.splice(own.begin(), busy_, self);
+  if (queue_.size() == 0) return;
+  CountChain(1);
+  lock.unlock();
+  StartWorker();
+}
+
+void ThreadPoolEngine::FinishTask(Worker& self, Lock& lock) {
+  --tasks_;
+  NotifyIfQuiet();
+  if (const ObjectPtr<TaskHandle> handle = std::move(self.task.handle)) {
+    lock.unlock();
+    handle->Finish();
+    lock.lock();
+  }
 }
 
 // True with a task for the worker. False when it has to end, and no longer counts.
@@ -474,12 +498,12 @@ void ThreadPoolEngine::PassOnAndUnlock(Lock& lock) {
 
 void ThreadPoolEngine::RunTask(Worker& self, void* context) {
   const ObjectPtr<IRunnable> task = std::move(self.task.task);
+  // Before the task can die, and another one can have its address.
+  const ScopeGuard has_run([&] { self.running.store(nullptr, std::memory_order_relaxed); });
   const result_t result =
       Guarded(tracer_, "ThreadProcedure caught an exception from the runnable task",
               [&] { task->Run(context); });
   if (Failed(result) && telemetry_) telemetry_->OnTaskException();
-  // Before the task can die, and another one can have its address.
-  self.running.store(nullptr, std::memory_order_relaxed);
 }
 
 void ThreadPoolEngine::LeaveIdle(Workers::iterator worker) {

@@ -104,34 +104,40 @@ class ThreadPoolEngine {
   };
   using Workers = std::list<Worker>;
 
+  // These need the lock. Those that are handed it may let go of it for a while.
   Worker* FindRunning(const IRunnable* task);
-
   void CountChain(std::uint32_t count);
-  result_t StartWorker(PoolTask task = {});
-  void StartNextOfChain();
   void GiveUpChain();
   void OnThreadStartFailed(Lock& lock);
-
-  void RunWorker(Workers& own);
   bool AwaitTask(Workers::iterator self, void* context, Lock& lock);
   bool TakeQueued(Worker& worker);
+  static bool Assign(Worker& worker, PoolTask&& task);
   void Search(Worker& self, Lock& lock);
   void CallSearcher();
   void PassOnAndUnlock(Lock& lock);
-  void RunTask(Worker& self, void* context);
-
-  static bool Assign(Worker& worker, PoolTask&& task);
+  void FinishTask(Worker& self, Lock& lock);
   void LeaveIdle(Workers::iterator worker);
   void Dismiss(std::size_t count);
   void CancelQueue(Lock& lock);
   void NotifyIfQuiet();
+
+  // These are called without the lock.
+  result_t StartWorker(PoolTask task = {});
+  void StartNextOfChain();
+  void RunWorker(Workers& own);
+  void RunTask(Worker& self, void* context);
+  void LoseWorker(Workers::iterator self, Workers& own);
 
   ObjectPtr<ITracer> tracer_;
   ObjectPtr<ITelemetryClient> telemetry_;
   ObjectPtr<IThreadProvider> provider_;
   ThreadContextMaker* contexts_ = nullptr;
 
-  std::mutex mutex_;       // guards all that follows
+  // Guards all that follows. Whenever it is free,
+  //   tasks_ = those in queue_, those that busy workers have, and those just being cancelled;
+  //   threads_ = starting_ + busy_ + idle_, less those in busy_ that were woken to end;
+  //   chained_ <= starting_ <= threads_, and searchers_ + called_ + waking_ <= busy_.
+  std::mutex mutex_;
   std::size_t tasks_ = 0;  // queued and running
   TaskQueue queue_;
   Limits limits_;

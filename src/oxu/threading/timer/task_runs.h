@@ -52,7 +52,10 @@ class TaskRuns : public std::enable_shared_from_this<TaskRuns> {
     std::uint32_t thread = 0;    // on which it has begun
   };
 
+  // These need the lock.
   ObjectPtr<IRunnable> Make(ObjectPtr<IRunnable>& task);
+
+  // These are called without the lock.
   ObjectPtr<IRunnable> Claim(const IRunnable* task, std::uint64_t number);
   void Finish(const IRunnable* task);
 

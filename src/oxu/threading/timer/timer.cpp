@@ -28,8 +28,9 @@ Stream& operator<<(Stream& stream, const Count& count) {
 
 }  // namespace
 
-Timer::Timer(TracerRef tracer, ObjectPtr<IThreadPool1> pool)
+Timer::Timer(TracerRef tracer, ObjectPtr<IThreadPool1> pool, IServiceLocator* locator)
     : tracer_(MakePrefixTracer("oxu_tim", tracer)),
+      locator_(locator),
       runs_(std::make_shared<TaskRuns>(this, tracer_, std::move(pool))) {
   try {
     thread_ = Thread([this] { Run(); });
@@ -85,7 +86,7 @@ result_t Timer::Arm(IRunnable* task, duration_t interval, std::uint64_t duration
       armed_.Arm(task, {.due = due,
                         .interval = interval,
                         .end = duration == kEndless ? kEndless : start + duration});
-      // The thread does not notice when the system has slept in the meantime.
+      // The thread may not have noticed yet that the system has slept in the meantime.
       wake = due < wake_time_ || wake_time_ <= now;
     }
     if (wake) wake_.Set();
@@ -138,7 +139,8 @@ void Timer::Run() {
 }
 
 void Timer::RunDueTasks() {
-  constexpr std::uint64_t kLongestWait = 0x3FFFFFFE;
+  // What the system sleeps meanwhile doesn't count as waiting, but the tasks are due all the same.
+  constexpr std::uint64_t kLongestWait = 60'000;
 
   for (;;) {
     std::optional<ArmedTasks::Firing> firing;

@@ -8,6 +8,7 @@
 #include <boost/intrusive/list.hpp>
 
 #include <oxu/runtime/implements.h>
+#include <oxu/runtime/services.h>
 #include <oxu/runtime/tracer.h>
 #include <oxu/threading/timer.h>
 
@@ -22,8 +23,9 @@ namespace oxu {
 
 class Timer : public Implements<ITimer>, public ThreadOwner {
  public:
-  // Raises ResultCodeException when there is no thread for it.
-  Timer(TracerRef tracer, ObjectPtr<IThreadPool1> pool);
+  // Raises ResultCodeException when there is no thread for it. `locator` is the one that it is made
+  // for, if any.
+  Timer(TracerRef tracer, ObjectPtr<IThreadPool1> pool, IServiceLocator* locator = nullptr);
   ~Timer();
 
   result_t Set(IRunnable* task, duration_t delay) override;
@@ -31,6 +33,8 @@ class Timer : public Implements<ITimer>, public ThreadOwner {
   result_t SetPeriodic(IRunnable* task, duration_t interval) override;
   result_t Cancel(IRunnable* task) override;
   result_t CancelAndWait(IRunnable* task) override;
+
+  IServiceLocator* GetServiceLocator() const { return locator_.get(); }
 
   // Forgets all tasks, refuses new ones, and waits for those that run. Never from one of them.
   void Stop();
@@ -41,12 +45,14 @@ class Timer : public Implements<ITimer>, public ThreadOwner {
     const IRunnable* task;
   };
 
+  // These are called without the lock.
   result_t Arm(IRunnable* task, duration_t interval, std::uint64_t duration);
   result_t Disarm(IRunnable* task);
   void Run();
   void RunDueTasks();
 
   const ObjectPtr<ITracer> tracer_;
+  const ObjectPtr<IServiceLocator> locator_;
   const std::shared_ptr<TaskRuns> runs_;
 
   std::mutex mutex_;  // guards all that follows but the event

@@ -41,7 +41,7 @@ class TimerClassFactory : public ImplementsNulling<IObjectFactory> {
       const auto tracer = GetInterfaceOrThrow<ITracer>(locator);
       auto pool = id_ == CLSID_SharedPoolTimer ? GetInterfaceOrThrow<IThreadPool1>(locator)
                                                : MakePool(locator, kMaximumThreads);
-      return Object<Timer>::New(tracer, std::move(pool))->QueryInterface(id, out);
+      return Object<Timer>::New(tracer, std::move(pool), locator)->QueryInterface(id, out);
     });
   }
 
@@ -65,7 +65,7 @@ class TimerFactory : public Implements<ITimerFactory> {
 
   TimerWithPool CreateTimerWithPool(std::uint32_t maximum_threads) override {
     auto pool = MakePool(locator_.get(), std::max(maximum_threads, 1u));
-    return {Object<Timer>::New(tracer_, pool), pool};
+    return {Object<Timer>::New(tracer_, pool, locator_.get()), pool};
   }
   ObjectPtr<ITimer> CreateTimer(std::uint32_t maximum_threads) override {
     return CreateTimerWithPool(maximum_threads).timer;

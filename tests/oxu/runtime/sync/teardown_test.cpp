@@ -1,10 +1,12 @@
 #include "oxu/runtime/sync/teardown.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 #include <oxu/runtime/implements.h>
@@ -120,6 +122,24 @@ TEST(Teardown, OwnersNeverWaitForEachOther) {
   workers[1]->Do(release(std::move(first)));
   WaitFor([&] { return first_died != 0 && second_died != 0; });
   WaitForTeardowns();
+}
+
+// While other threads go on handing over owners.
+TEST(Teardown, AThreadOfTheModuleMayEndTheProcess) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto program = [] {
+    static std::atomic<std::uint32_t> died_on = 0;
+    std::vector<Thread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([] {
+        for (;;) NewWorker(died_on).reset();
+      });
+    }
+    WaitFor([] { return died_on != 0; });
+    const Thread last([] { std::exit(0); });
+    platform::SleepFor(platform::kForever);
+  };
+  for (int i = 0; i < 5; ++i) EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Teardown, WaitsForAThreadWhenTheSystemHasNone) {

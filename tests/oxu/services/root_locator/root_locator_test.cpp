@@ -19,6 +19,8 @@
 #include <oxu/threading/timer.h>
 
 #include "oxu/services/root_locator/root_service_locator.h"
+#include "oxu/threading/thread_pool/thread_pool1.h"
+#include "platform/threads/event.h"
 #include "support/count_threads.h"
 #include "support/test_services.h"
 
@@ -137,6 +139,34 @@ TEST_F(RootLocatorTest, ShutdownEndsATaskThatHoldsTheTimerToArmItselfAgain) {
   Stop();
   EXPECT_EQ(timer->Set(self, 0), eInvalidState);
   EXPECT_EQ(timer->Cancel(self), sFalse);
+}
+
+// A task of the other one lets go of a pool, which another thread then waits for.
+TEST_F(RootLocatorTest, ShutdownWaitsForNoOtherLocator) {
+  constexpr std::uint32_t kFarTooLong = 20'000;
+  Start();
+  ObjectPtr<IServiceLocator> other;
+  ASSERT_EQ(Make(nullptr, other), sOk);
+  platform::Event go_on(platform::Event::kManualReset);
+  std::atomic<bool> over = false;
+  ObjectPtr<ThreadPool1> pool;
+  ASSERT_EQ(Object<ThreadPool1>::CreateInstance(other.get(), pool), sOk);
+  ASSERT_EQ(pool->Init(nullptr, nullptr), sOk);
+  const auto slow = MakeObject<Task>([&] {
+    go_on.Wait(kFarTooLong);
+    over = true;
+  });
+  ASSERT_EQ(pool->AddTask(slow.get(), 0), sOk);
+  const auto letting_go = MakeObject<Task>([&pool] { pool.reset(); });
+  const auto shared = GetInterfaceOrThrow<IThreadPool1>(other.get());
+  ASSERT_EQ(shared->AddTask(letting_go.get(), 0), sOk);
+  ASSERT_EQ(shared->WaitForTask(letting_go.get()), sOk);
+
+  Stop();
+  EXPECT_FALSE(over);
+  go_on.Set();
+  Shutdown(other.get());
+  EXPECT_TRUE(over);
 }
 
 TEST_F(RootLocatorTest, FindsItsServicesUntilShutdown) {

@@ -268,6 +268,23 @@ struct Contexts : ThreadContextMaker {
   std::atomic<int> idle{0};
 };
 
+// The C library unwinds such a thread; what it had begun counts as done, and others take its place.
+TEST_F(ThreadPool1Test, TasksMayEndTheirThread) {
+  const auto pool = NewPool1({.MinimumThreads = 1, .MaximumThreads = 1});
+  std::atomic<int> ran = 0;
+  const auto exit = [&ran] {
+    ++ran;
+    pthread_exit(nullptr);
+  };
+  const auto last = MakeTask(exit);
+  for (int i = 0; i < 3; ++i) pool->AddTask(MakeTask(exit).get(), 0);
+  pool->AddTask(last.get(), 0);
+  EXPECT_EQ(pool->WaitForTask(last.get()), sOk);
+  EXPECT_EQ(pool->WaitForAllTasks(), sOk);
+  EXPECT_EQ(ran, 4);
+  EXPECT_EQ(pool->Shutdown(), sOk);
+}
+
 TEST_F(ThreadPool1Test, IdleThreadsEndDownToTheMinimum) {
   Contexts contexts;
   for (const std::uint32_t minimum : {0, 1, 2}) {
