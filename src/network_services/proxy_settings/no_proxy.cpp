@@ -6,6 +6,8 @@
 #include <oxu/runtime/text/parse_decimal.h>
 #include <oxu/runtime/value/ip_address.h>
 
+#include "network_services/url_normalizer/numeric_host.h"
+
 namespace network_services {
 
 using namespace oxu;
@@ -17,6 +19,14 @@ ip_t ToAddress(std::string_view text) {
   ip_endpoint_t endpoint;
   if (Failed(ParseIpEndpoint(text, endpoint)) || endpoint.port() != 0) return {};
   return endpoint.address();
+}
+
+// The same for the host of a URL, in every spelling that leads to an address: "127.1", and
+// "[fe80::1%25eth0]" without its zone.
+ip_t AddressOfHost(std::string_view host) {
+  if (const std::optional<ipv4_t> v4 = url_normalizer::ParseNumericHost(host)) return *v4;
+  if (host.starts_with('[')) host = host.substr(1, host.find_first_of("%]") - 1);
+  return ToAddress(host);
 }
 
 // Of two addresses of one family.
@@ -49,7 +59,7 @@ bool MatchesName(std::string_view entry, std::string_view host) {
 
 bool MatchesNoProxy(std::string_view list, std::string_view host) {
   if (list == "*") return true;
-  const ip_t address = ToAddress(host);
+  const ip_t address = AddressOfHost(host);
   while (!list.empty()) {
     const std::string_view entry = list.substr(0, list.find_first_of(", \t"));
     if (address.empty() ? MatchesName(entry, host) : MatchesAddress(entry, address)) return true;

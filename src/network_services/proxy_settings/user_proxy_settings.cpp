@@ -86,6 +86,8 @@ ProxySettings ParseProxy(const Variable& variable) {
 
   const std::string url =
       variable.value.find("://") == std::string::npos ? "http://" + variable.value : variable.value;
+  // A "@" of the password would cut it in two, and a part of it would go out as the user's name.
+  if (std::ranges::count(url, '@') > 1) refuse(eInvalidArgument, "has more than one \"@\"");
   const std::optional<network::UrlParts> parts = Split(url);
   if (!parts || HasControlCharacter(url) || parts->host.contains(' ')) {
     refuse(eInvalidArgument, "is no URL");

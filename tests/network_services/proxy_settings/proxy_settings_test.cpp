@@ -173,6 +173,8 @@ TEST_F(ProxyTest, ReadsTheVariablesAsCurlDoes) {
       {{{"all_proxy", "p q:1"}}, kHttp, "Invalid argument"},
       {{{"all_proxy", "u%0d%0a:secret@p:1"}}, kHttp, "Invalid argument"},
       {{{"all_proxy", "u:%ff@p:1"}}, kHttp, "Invalid argument"},
+      {{{"all_proxy", "http://u:se@cret@p:1"}}, kHttp, "Invalid argument"},
+      {{{"all_proxy", "u:1@2/cret@p:1"}}, kHttp, "Invalid argument"},
       {{{"all_proxy", "p:1"}}, u"", "Invalid argument"},
   };
   const auto provider = Make<ProxySettingsProvider>();
@@ -198,6 +200,9 @@ TEST(NoProxy, MatchesNamesAndNetworks) {
       {"10.0.0.0/16", "10.1.2.3", false},
       {"10.1.2.3/33,10.1.2.3/,10.1.2.3:80", "10.1.2.3", false},
       {"0:0::1", "[::1]", true},
+      {"127.0.0.0/8", "127.1", true},
+      {"127.0.0.1", "0x7f.1", true},
+      {"fe80::1", "[fe80::1%25lo]", true},
       {"2001:db8::/65", "[2001:db8::7fff:0:0:1]", true},
       {"2001:db8::/65,0.0.0.0/0", "[2001:db8::8000:0:0:1]", false},
   };
