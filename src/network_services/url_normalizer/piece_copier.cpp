@@ -88,7 +88,9 @@ void PieceCopier::AppendUnit(char16_t unit, std::u16string& out) const {
     AppendEscape(static_cast<unsigned char>(unit),
                  verbatim_ ? LetterCase::kUpper : LetterCase::kLower, out);
   } else {
-    out.push_back(lower_case_ ? ToLower(unit) : unit);
+    // The Kelvin sign and the dotted I stay: as "k" and "i" they would make up another name.
+    const char16_t small = lower_case_ ? ToLower(unit) : unit;
+    out.push_back(small < 0x80 && unit >= 0x80 ? unit : small);
   }
 }
 

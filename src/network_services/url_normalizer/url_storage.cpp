@@ -31,6 +31,15 @@ bool ContainsAcePrefix(u16string_view host) {
   return false;
 }
 
+// The name that is asked for when somebody types what he is shown, which is in small letters. Empty
+// for one that there can't be.
+std::u16string NameOfShown(u16string_view host) {
+  std::u16string name, ascii;
+  std::transform(host.begin(), host.end(), std::back_inserter(name), ToLower);
+  if (Failed(HostToAscii(name, &ascii))) ascii.clear();
+  return ascii;
+}
+
 // Takes the next segment off a path, with the slash that ends it.
 u16string_view TakeSegment(u16string_view& path) {
   const u16string_view segment = path.substr(0, std::min(path.find('/'), path.size() - 1) + 1);
@@ -111,7 +120,11 @@ u16string_view UrlStorage::ApplyHostRules(u16string_view host) {
   if ((options_ & option::kPunycodeHost) && !IsAscii(host)) {
     if (Succeeded(HostToAscii(host, &rewritten_))) host = rewritten_;
   } else if ((options_ & option::kUnicodeHost) && ContainsAcePrefix(host)) {
-    if (Succeeded(HostToUnicode(host, &rewritten_))) host = rewritten_;
+    // Some capitals have the small letter of another name: "xn--ban-0k1a" would be shown as "bank".
+    if (Succeeded(HostToUnicode(host, &rewritten_)) &&
+        NameOfShown(rewritten_) == NameOfShown(host)) {
+      host = rewritten_;
+    }
   }
   if ((options_ & option::kCleanUp) && host.size() >= 2) {
     while (host.ends_with('.')) host.remove_suffix(1);

@@ -113,7 +113,10 @@ TEST_F(UrlNormalizerTest, TechnicalForm) {
 
 TEST_F(UrlNormalizerTest, UserFriendlyForm) {
   Expect(kUserFriendly, {{"http://WWW.XN--BCHER-KVA.test/%E2%82%AC", "http://www.bücher.test/€"},
-                         {"ÀİǅΣЖＡⱰ.test", "àiǆσжａɒ.test"},
+                         {"ÀİǅΣЖＡⱰ.test", "àİǆσжａɒ.test"},
+                         {"http://xn--ban-0k1a.test/", "http://xn--ban-0k1a.test/"},
+                         {"http://xn--lnk-fua.test/", "http://xn--lnk-fua.test/"},
+                         {"http://xn--bcher-2pa.test/", "http://xn--bcher-2pa.test/"},
                          {"xn--x.test", "xn--x.test"},
                          {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"}});
 }
