@@ -53,8 +53,7 @@ class SystemLookup final : public Lookup {
     udp::resolver::results_type entries;
     // The system would take what stands before a NUL for the name, and no name for this machine.
     if (!host_.empty() && !host_.contains('\0')) {
-      const std::string_view name =
-          platform::IsLocalhost(host_) ? "localhost" : std::string_view(host_);
+      const std::string_view name = platform::NameToAskSystemFor(host_);
       entries =
           udp::resolver(never_run).resolve(name, "80", udp::resolver::address_configured, error);
     }

@@ -29,6 +29,10 @@ std::string Fold(std::string_view name) {
 
 bool IsLocalhost(std::string_view name) { return ("." + Fold(name)).ends_with(".localhost"); }
 
+std::string_view NameToAskSystemFor(std::string_view name) {
+  return IsLocalhost(name) && HostsFile::Get().Find(name).empty() ? "localhost" : name;
+}
+
 HostsFile& HostsFile::Get() {
   static HostsFile& file = *new HostsFile(u"/etc/hosts");
   return file;

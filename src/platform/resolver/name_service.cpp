@@ -47,8 +47,8 @@ Error LookUpAddresses(const std::string& name, IpFamily family,
   hints.ai_family = family == IpFamily::kIpv4 ? AF_INET : AF_INET6;
   hints.ai_socktype = SOCK_STREAM;  // or each address comes once for every type
   addrinfo* first = nullptr;
-  const char* const asked = IsLocalhost(name) ? "localhost" : name.c_str();
-  if (const int status = getaddrinfo(asked, nullptr, &hints, &first)) {
+  const std::string asked(NameToAskSystemFor(name));
+  if (const int status = getaddrinfo(asked.c_str(), nullptr, &hints, &first)) {
     return TranslateLookupStatus(status);
   }
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(first, &freeaddrinfo);
