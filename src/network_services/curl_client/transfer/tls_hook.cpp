@@ -67,11 +67,6 @@ bool NamesOcspResponder(X509* certificate) {
   return any;
 }
 
-bool IsAddress(const std::string& host) {
-  oxu::ip_t address;
-  return oxu::Succeeded(oxu::ParseIpAddress(host, address));
-}
-
 }  // namespace
 
 TlsHook::TlsHook(Owner& owner, CurlRequestHandles& handles, Request& request)
@@ -229,9 +224,7 @@ void TlsHook::InfoCallback(const SSL* connection, int where, int) noexcept {
 
 void TlsHook::SslInitFunction(SSL* connection) {
   log_(kTraceDebug) << "\tSsl Handshake starting";
-  const std::string& name = request_.ServerName();
-  verification_->SetupSsl(request_.url.port, connection, name);
-  if (request_.given_sni.empty() && IsAddress(name)) SSL_set_tlsext_host_name(connection, nullptr);
+  verification_->SetupSsl(request_.url.port, connection, request_.ServerName());
 }
 
 void TlsHook::OnHandshakeDone(const SSL* connection) {

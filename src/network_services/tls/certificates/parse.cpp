@@ -72,13 +72,6 @@ void ParsePemCertificates(oxu::TracerRef tracer, oxu::byte_range_t pem,
   }
 }
 
-X509Ptr ParseFirstPemCertificate(oxu::TracerRef tracer, oxu::byte_range_t pem) {
-  X509Ptr certificate = PemReader(pem).Next();
-  Trace(tracer, oxu::kTraceNotable) << " Found pem : " << TraceCertSubjectIssuer{certificate.get()}
-                                    << ": " << TraceCertificatePem{certificate.get()};
-  return certificate;
-}
-
 Certificates ConvertCertificateBlobs(oxu::TracerRef tracer,
                                      oxu::range_t<const CertificateBlob*> blobs) {
   Certificates certificates;

@@ -18,7 +18,6 @@ X509Ptr ParseDerCertificate(oxu::TracerRef tracer, oxu::byte_range_t der);
 
 // Appends all that the text holds, which must be at least one.
 void ParsePemCertificates(oxu::TracerRef tracer, oxu::byte_range_t pem, Certificates& certificates);
-X509Ptr ParseFirstPemCertificate(oxu::TracerRef tracer, oxu::byte_range_t pem);
 
 Certificates ConvertCertificateBlobs(oxu::TracerRef tracer,
                                      oxu::range_t<const CertificateBlob*> blobs);

@@ -1,6 +1,7 @@
 #include "network_services/tls/settings/context_setup.h"
 
 #include <climits>
+#include <span>
 
 #include <oxu/network_services/http/http_errors.h>
 #include <oxu/runtime/exception.h>
@@ -52,13 +53,20 @@ void SetupClientCertificate(oxu::TracerRef tracer, SSL_CTX* context,
                             const ClientCertificateAuth& client, oxu::IMemoryCryptor& cryptor) {
   const ErrorScope errors;
   const auto* const pem = reinterpret_cast<const std::uint8_t*>(client.certificate.data());
-  const X509Ptr certificate =
-      ParseFirstPemCertificate(tracer, {pem, pem + client.certificate.size()});
+  Certificates chain;
+  ParsePemCertificates(tracer, {pem, pem + client.certificate.size()}, chain);
+  X509* const certificate = chain.front().get();
   // Not the text, which may hold the key as well.
   Trace(tracer, kTraceInfo) << "Setup client certificate auth for "
-                            << TraceCertSubject{certificate.get()};
-  if (SSL_CTX_use_certificate(context, certificate.get()) != 1) {
+                            << TraceCertSubject{certificate};
+  if (SSL_CTX_use_certificate(context, certificate) != 1) {
     ThrowUnusable("SSL_CTX_use_certificate failed ");
+  }
+  // The server may know only the root.
+  for (const auto& issuer : std::span(chain).subspan(1)) {
+    if (SSL_CTX_add1_chain_cert(context, issuer.get()) != 1) {
+      ThrowUnusable("SSL_CTX_add1_chain_cert failed ");
+    }
   }
 
   const oxu::secure_string_t text = cryptor.DecryptString(client.encryptedPrivateKey);
@@ -74,6 +82,8 @@ void SetupClientCertificate(oxu::TracerRef tracer, SSL_CTX* context,
   if (SSL_CTX_use_PrivateKey(context, key.get()) != 1 || SSL_CTX_check_private_key(context) != 1) {
     ThrowUnusable("use PrivateKey failed ");
   }
+  // With TLS 1.3 a server may ask for it only when it has read the request.
+  SSL_CTX_set_post_handshake_auth(context, 1);
 }
 
 void AddCaCertificatesToStore(oxu::TracerRef tracer, SSL_CTX* context,
@@ -158,9 +168,15 @@ bool IsHttp2Selected(const SSL* connection) {
 }
 
 void SetServerName(SSL* connection, oxu::string_view_t name) {
+  std::string host(name.begin(), name.end());
+  if (host.ends_with('.')) host.pop_back();
+  oxu::ip_t address;
+  const bool is_name =
+      host.find(':') == host.npos && oxu::Failed(oxu::ParseIpAddress(host, address));
+  const char* const sent = is_name ? host.c_str() : nullptr;
   // A name that can't be sent is left out; the server's certificate is judged all the same.
   const ErrorScope errors;
-  SSL_set_tlsext_host_name(connection, std::string(name.begin(), name.end()).c_str());
+  SSL_set_tlsext_host_name(connection, sent);
 }
 
 void RequestOcspStatus(SSL* connection) {

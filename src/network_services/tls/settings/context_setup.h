@@ -15,7 +15,8 @@ namespace network_services {
 // eNotSupported for a value that is no TlsVersion.
 void SetTlsVersion(SSL_CTX* context, std::uint8_t version);
 
-// eInvalidPeerCertificate when the certificate or its key can't be used.
+// With its issuers, as far as they are given too. eInvalidPeerCertificate when the certificate or
+// its key can't be used.
 void SetupClientCertificate(oxu::TracerRef tracer, SSL_CTX* context,
                             const ClientCertificateAuth& client, oxu::IMemoryCryptor& cryptor);
 
@@ -37,7 +38,8 @@ std::optional<oxu::datetime_t> SetTrustedTime(oxu::TracerRef tracer, SSL_CTX* co
 void OfferHttp2(oxu::TracerRef tracer, SSL_CTX* context);
 bool IsHttp2Selected(const SSL* connection);
 
-// Before the handshake.
+// Before the handshake. An address is no name for a server, nor does a name end with a dot there
+// (RFC 6066, 3).
 void SetServerName(SSL* connection, oxu::string_view_t name);
 void RequestOcspStatus(SSL* connection);
 
