@@ -365,10 +365,49 @@ TEST_F(VerificationTest, TheHandlerHasTheLastWord) {
   }
 }
 
+TEST_F(VerificationTest, TheHandlerIsShownWhatTheTrustServiceMadeOfTheChain) {
+  const auto bound = TestCertificate::Root("Bound", kConstrained);
+  const struct {
+    TestCertificate trusted, server;
+    std::vector<std::uint32_t> flags;
+  } cases[] = {
+      {root_, ca_.Issue(), {0, 0}},
+      {bound, bound.IssueCa("CA").Issue(), {kCertificateTrustError, kCertificateOtherError}},
+  };
+  for (const auto& [trusted, server, flags] : cases) {
+    TlsRequestPolicy policy =
+        TrustingService(trusted, {.config = {.checkCertificateRevocation = true}});
+    std::vector<std::uint32_t> shown;
+    policy.trust.handler = [&](std::span<const CertificateCheckResult> chain) {
+      shown.clear();
+      for (const auto& result : chain) shown.push_back(result.flags);
+      return true;
+    };
+    Client client(tracer_, policy);
+    ASSERT_TRUE(client.Handshake(MakeServer(server)));
+    EXPECT_EQ(shown, flags);
+    EXPECT_EQ(client.tls->NeedsRevocationCheck(), flags.front() == 0)
+        << "it vouches only for faults that it has seen";
+  }
+}
+
 TEST_F(VerificationTest, AHandlerThatRaisesRefuses) {
   TlsRequestPolicy policy = TrustingRoot();
   policy.trust.handler = [](auto) -> bool { throw std::runtime_error("no opinion"); };
-  EXPECT_FALSE(Client(tracer_, policy).Handshake(MakeServer(ca_.Issue())));
+  Client client(tracer_, policy);
+  EXPECT_FALSE(client.Handshake(MakeServer(ca_.Issue())));
+  EXPECT_EQ(client.tls->certificate_error(), eInvalidPeerCertificate);
+}
+
+TEST_F(VerificationTest, NamesNoAddressAndNoFinalDotToTheServer) {
+  constexpr std::pair<const char*, const char*> kNames[] = {
+      {"app.test", "app.test"}, {"app.test.", "app.test"}, {"127.0.0.1", nullptr},
+      {"::1", nullptr},         {"fe80::1%lo", nullptr},   {"1.test", "1.test"}};
+  for (const auto& [host, sent] : kNames) {
+    Client client(tracer_, TrustingRoot({.skip_host_name_check = true}), host);
+    ASSERT_TRUE(client.Handshake(MakeServer(ca_.Issue())));
+    EXPECT_STREQ(SSL_get_servername(client.peer.get(), TLSEXT_NAMETYPE_host_name), sent) << host;
+  }
 }
 
 TEST_F(VerificationTest, JudgesByTheTrustedTime) {
@@ -392,10 +431,10 @@ TEST_F(VerificationTest, ProvesItselfWithTheClientCertificate) {
   X509_STORE_add_cert(SSL_CTX_get_cert_store(server.get()), root_.x509());
   SSL_CTX_set_verify(server.get(), SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
   const auto cryptor = oxu::MakeObject<oxu::MemoryCryptor>(nullptr);
-  const auto own = root_.Issue();
+  const auto own = ca_.Issue();  // whose issuer the server doesn't know
   const auto with_key = [&](const std::string& key) {
     TlsRequestPolicy policy = TrustingRoot(
-        {.client_certificate = ClientCertificateAuth{oxu::string_t(own.Pem() + own.KeyPem()),
+        {.client_certificate = ClientCertificateAuth{oxu::string_t(own.ChainPem() + own.KeyPem()),
                                                      cryptor->EncryptBytes(BytesOf(key))}});
     policy.cryptor = cryptor;
     return policy;

@@ -4,7 +4,8 @@
 // at every fault after that.
 #include "network_services/tls/verification/chain_verifier.h"
 
-#include <oxu/network_services/http/http_errors.h>
+#include <algorithm>
+
 #include <oxu/runtime/exception.h>
 
 #include "network_services/tls/certificates/chain_info.h"
@@ -228,11 +229,13 @@ bool ChainVerifier::AskJudges(const Step& step, std::size_t* length) {
                                << "': validation result: " << OkText(accepted);
   }
   if (policy_.handler) {
+    const bool has_fault =
+        std::ranges::any_of(results, [](const auto& result) { return !result.errors.empty(); });
     Trace(tracer_, kTraceInfo) << "Call custom certificate handler " << results.size();
     accepted = policy_.handler(results);
     Trace(tracer_, kTraceInfo) << "certificates handler: '" << server_.host
                                << "': validation result: " << OkText(accepted);
-    handler_vouched_ = accepted && openssl_error_;
+    handler_vouched_ = accepted && has_fault;
     if (handler_vouched_) {
       Trace(tracer_, kTraceInfo) << " will not perform certificate revocation checks. custom "
                                     "certificate handler returned status Ok";

@@ -9,6 +9,7 @@
 
 #include <openssl/types.h>
 
+#include <oxu/network_services/http/http_errors.h>
 #include <oxu/network_services/tls/https_errors.h>
 
 #include "network_services/tls/settings/tls_settings.h"
@@ -48,14 +49,18 @@ class ChainVerifier {
   // Whether Verify has answered false.
   bool refused() const { return refused_; }
 
-  // The code of the latest report of a refused chain. sOk for a chain that was not refused, or only
-  // by the handler or the trust service.
-  oxu::result_t error() const { return refused_ ? last_error_ : oxu::sOk; }
+  // The code of the latest report of a refused chain, or eInvalidPeerCertificate when only the
+  // handler or the trust service refuses it. sOk for any other.
+  oxu::result_t error() const {
+    if (!refused_) return oxu::sOk;
+    return oxu::Failed(last_error_) ? last_error_ : eInvalidPeerCertificate;
+  }
 
   // The same of the latest eServerCertificateIsNotYetValid or eServerCertificateHasExpired.
   oxu::result_t validity_error() const { return refused_ ? validity_error_ : oxu::sOk; }
 
-  // The handler accepted what OpenSSL found fault with: revocation is then not checked.
+  // The handler accepted a chain in which it was shown a fault of OpenSSL's: revocation is then not
+  // checked. What the trust service has made good is no fault any more.
   bool handler_vouched() const { return handler_vouched_; }
 
   // The trust service's flags, such as "3,3"; empty when it was not asked.

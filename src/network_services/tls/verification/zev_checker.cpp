@@ -67,8 +67,9 @@ bool ZevCertificatesChecker::CheckCertificatesByZev(CertificateCheckResults& res
                                                     std::string& flags_text,
                                                     oxu::bytes_t* issuer) const {
   bool trusted = false;
-  oxu::Guarded(tracer_, "CheckCertificatesByZev failure",
-               [&] { trusted = Judge(results, flags_text, issuer); });
+  const oxu::result_t judged = oxu::Guarded(tracer_, "CheckCertificatesByZev failure",
+                                            [&] { trusted = Judge(results, flags_text, issuer); });
+  if (oxu::Failed(judged) && !results.empty()) results.front().flags |= kCertificateTrustError;
   return trusted;
 }
 
@@ -105,6 +106,7 @@ bool ZevCertificatesChecker::Judge(CertificateCheckResults& results, std::string
     Trace(tracer_, kTraceInfo)
         << "Trusted & Signed is not found, but Signed and not Trusted result is found at " << index
         << " - chain is untrusted by zev";
+    results.front().flags |= kCertificateTrustError;
     return false;
   }
   Trace(tracer_, kTraceWarning) << "Signed result is not found - return openssl verdict";

@@ -24,8 +24,9 @@ class ZevCertificatesChecker {
   bool HasVerifier() const { return static_cast<bool>(verifier_); }
 
   // When the service vouches, `results` ends with the certificate that it trusts, whose flags are
-  // cleared. `flags_text` receives the service's flags for each certificate, and `issuer`
-  // the issuer of the trusted one if the service names it. Raises nothing.
+  // cleared. When it condemns the chain, or fails, the first has kCertificateTrustError.
+  // `flags_text` receives the service's flags for each certificate, and `issuer` the issuer of the
+  // trusted one if the service names it. Raises nothing.
   bool CheckCertificatesByZev(CertificateCheckResults& results, std::string& flags_text,
                               oxu::bytes_t* issuer = nullptr) const;
 
