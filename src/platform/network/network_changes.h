@@ -12,7 +12,8 @@ class NetworkChanges {
  public:
   enum Kind { kInterfaces = 1, kRoutes = 2, kAll = kInterfaces | kRoutes };  // with their addresses
 
-  // Once, before all else. For the calling thread's namespace.
+  // Once, before all else. For the calling thread's namespace. Of the routes only the default ones
+  // count.
   Error Open(Kind kind);
 
   // Signalled from a change until Reset; null unless open. Reset first and look then, or a change

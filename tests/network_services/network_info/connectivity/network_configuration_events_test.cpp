@@ -111,7 +111,7 @@ TEST_P(NetworkConfigurationEventsTest, TellsOfRealChangesOnly) {
   EXPECT_EQ(listener_->addresses.Next(), 1u);
 
   services_.tracer->Clear();
-  Ip("route add 203.0.113.0/24 dev lo");
+  Ip("route add default dev lo table 7");
   WaitFor([&] { return services_.tracer->Contains("configuration was not changed"); });
   EXPECT_TRUE(listener_->addresses.empty());
 
