@@ -3,6 +3,7 @@
 #include <oxu/runtime/exception.h>
 
 #include "platform/network/adapters.h"
+#include "platform/network/dns_suffixes.h"
 
 namespace network_services {
 
@@ -22,11 +23,13 @@ optional_t<BasicIpConfiguration<Network, Address>> ConvertProtocol(
   return configuration;
 }
 
-NetworkAdapter ConvertAdapter(const platform::Adapter& system) {
+NetworkAdapter ConvertAdapter(const platform::Adapter& system,
+                              const platform::DnsSuffixes& suffixes) {
   NetworkAdapter adapter;
   adapter.enabled = system.up;
   adapter.name = string_t("{").append(FormatGuid(platform::AdapterGuid(system.name))).append("}");
   adapter.description = system.name;
+  adapter.dnsSuffix = suffixes.Of(system);
   adapter.interfaceType = system.type;
   if (system.physical_address.size() == sizeof(mac48_address_t)) {
     std::ranges::copy(system.physical_address, adapter.physicalAddress.emplace().address.addr);
@@ -102,8 +105,11 @@ vector_t<NetworkAdapter> EnumerateAdapters() {
   if (const platform::Error error = platform::ReadAdapters(&system)) {
     throw exception("Can't enumerate network adapters", OsError{error});
   }
+  const platform::DnsSuffixes suffixes;
   vector_t<NetworkAdapter> adapters;
-  for (const platform::Adapter& adapter : system) adapters.push_back(ConvertAdapter(adapter));
+  for (const platform::Adapter& adapter : system) {
+    adapters.push_back(ConvertAdapter(adapter, suffixes));
+  }
   return adapters;
 }
 

@@ -12,7 +12,7 @@
 #include <algorithm>
 #include <map>
 
-#include "platform/network/route_socket.h"
+#include "platform/network/netlink_socket.h"
 
 namespace oxu::platform {
 namespace {
@@ -46,17 +46,17 @@ InterfaceType TypeOf(const ifinfomsg& link, const std::string& name) {
   }
 }
 
-bool HasIpv6(RouteBytes families) {
-  const RouteBytes settings = FindAttribute(FindAttribute(families, AF_INET6), IFLA_INET6_CONF);
+bool HasIpv6(NetlinkBytes families) {
+  const NetlinkBytes settings = FindAttribute(FindAttribute(families, AF_INET6), IFLA_INET6_CONF);
   return ReadAs<std::int32_t>(Behind(settings, DEVCONF_DISABLE_IPV6 * sizeof(std::int32_t))) == 0;
 }
 
-void AddLink(RouteBytes message, AdaptersByIndex& adapters) {
+void AddLink(NetlinkBytes message, AdaptersByIndex& adapters) {
   const auto link = ReadAs<ifinfomsg>(message);
   if (!link) return;
-  const RouteBytes attributes = Behind(message, sizeof *link);
-  const RouteBytes name = FindAttribute(attributes, IFLA_IFNAME);
-  const RouteBytes families = FindAttribute(attributes, IFLA_AF_SPEC);
+  const NetlinkBytes attributes = Behind(message, sizeof *link);
+  const NetlinkBytes name = FindAttribute(attributes, IFLA_IFNAME);
+  const NetlinkBytes families = FindAttribute(attributes, IFLA_AF_SPEC);
 
   Adapter& adapter = adapters[link->ifi_index];
   adapter.index = link->ifi_index;
@@ -64,30 +64,30 @@ void AddLink(RouteBytes message, AdaptersByIndex& adapters) {
   adapter.up = (link->ifi_flags & IFF_UP) && (link->ifi_flags & IFF_RUNNING);
   adapter.type = TypeOf(*link, adapter.name);
   if (adapter.type != kInterfaceLoopback && adapter.type != kInterfaceTunnel) {
-    const RouteBytes address = FindAttribute(attributes, IFLA_ADDRESS);
+    const NetlinkBytes address = FindAttribute(attributes, IFLA_ADDRESS);
     adapter.physical_address.assign(address.begin(), address.end());
   }
   adapter.ipv4.enabled = !FindAttribute(families, AF_INET).empty();
   adapter.ipv6.enabled = HasIpv6(families);
 }
 
-std::optional<ipv4_t> ReadIpv4(RouteBytes bytes) {
+std::optional<ipv4_t> ReadIpv4(NetlinkBytes bytes) {
   const auto value = ReadAs<std::uint32_t>(bytes);
   return value ? std::optional(ipv4_t{__builtin_bswap32(*value)}) : std::nullopt;
 }
 
-std::optional<ipv6_t> ReadIpv6(RouteBytes bytes) {
+std::optional<ipv6_t> ReadIpv6(NetlinkBytes bytes) {
   const auto value = ReadAs<ipv6_t>(bytes);
   return value ? std::optional(SwapByteOrder(*value)) : std::nullopt;
 }
 
-void AddAddress(RouteBytes message, AdaptersByIndex& adapters) {
+void AddAddress(NetlinkBytes message, AdaptersByIndex& adapters) {
   const auto entry = ReadAs<ifaddrmsg>(message);
   if (!entry || !adapters.contains(entry->ifa_index)) return;
   Adapter& adapter = adapters[entry->ifa_index];
   // Where there are both, the other is the address of a point-to-point link's far end.
-  const RouteBytes attributes = Behind(message, sizeof *entry);
-  RouteBytes own = FindAttribute(attributes, IFA_LOCAL);
+  const NetlinkBytes attributes = Behind(message, sizeof *entry);
+  NetlinkBytes own = FindAttribute(attributes, IFA_LOCAL);
   if (own.empty()) own = FindAttribute(attributes, IFA_ADDRESS);
 
   if (const auto address = ReadIpv4(own); address && entry->ifa_family == AF_INET) {
@@ -106,24 +106,24 @@ void AddDefaultRoute(std::optional<Address> gateway, AdapterProtocol<Network, Ad
   }
 }
 
-void AddRoute(RouteBytes message, AdaptersByIndex& adapters) {
+void AddRoute(NetlinkBytes message, AdaptersByIndex& adapters) {
   const auto route = ReadAs<rtmsg>(message);
   if (!route || route->rtm_dst_len != 0 || route->rtm_table != RT_TABLE_MAIN ||
       route->rtm_type != RTN_UNICAST) {
     return;
   }
-  const auto add_hop = [&](std::uint32_t index, RouteBytes attributes) {
+  const auto add_hop = [&](std::uint32_t index, NetlinkBytes attributes) {
     if (!adapters.contains(index)) return;
-    const RouteBytes gateway = FindAttribute(attributes, RTA_GATEWAY);
+    const NetlinkBytes gateway = FindAttribute(attributes, RTA_GATEWAY);
     if (route->rtm_family == AF_INET) AddDefaultRoute(ReadIpv4(gateway), adapters[index].ipv4);
     if (route->rtm_family == AF_INET6) AddDefaultRoute(ReadIpv6(gateway), adapters[index].ipv6);
   };
 
-  const RouteBytes attributes = Behind(message, sizeof *route);
+  const NetlinkBytes attributes = Behind(message, sizeof *route);
   if (const auto index = ReadAs<std::uint32_t>(FindAttribute(attributes, RTA_OIF))) {
     add_hop(*index, attributes);
   }
-  RouteBytes hops = FindAttribute(attributes, RTA_MULTIPATH);
+  NetlinkBytes hops = FindAttribute(attributes, RTA_MULTIPATH);
   while (const auto hop = ReadAs<rtnexthop>(hops)) {
     if (hop->rtnh_len < sizeof *hop || hop->rtnh_len > hops.size()) break;
     add_hop(hop->rtnh_ifindex, Behind(hops.first(hop->rtnh_len), sizeof *hop));
@@ -131,13 +131,18 @@ void AddRoute(RouteBytes message, AdaptersByIndex& adapters) {
   }
 }
 
-Error ReadTables(RouteSocket& socket, AdaptersByIndex& adapters) {
-  Error error = socket.Dump(RTM_GETLINK, [&](RouteBytes entry) { AddLink(entry, adapters); });
-  if (!error)
-    error = socket.Dump(RTM_GETADDR, [&](RouteBytes entry) { AddAddress(entry, adapters); });
-  if (!error)
-    error = socket.Dump(RTM_GETROUTE, [&](RouteBytes entry) { AddRoute(entry, adapters); });
-  return error;
+Error ReadTables(NetlinkSocket& socket, AdaptersByIndex& adapters) {
+  constexpr struct {
+    std::uint16_t request;
+    void (*add)(NetlinkBytes entry, AdaptersByIndex& adapters);
+  } kTables[] = {{RTM_GETLINK, AddLink}, {RTM_GETADDR, AddAddress}, {RTM_GETROUTE, AddRoute}};
+  constexpr ifinfomsg kEverything{};  // the longest of the filters, each of which passes all so
+  for (const auto& table : kTables) {
+    const Error error = socket.Request(table.request, NLM_F_DUMP, BytesOf(kEverything),
+                                       [&](NetlinkBytes entry) { table.add(entry, adapters); });
+    if (error) return error;
+  }
+  return kNoError;
 }
 
 // A name has at most 15 bytes, which leaves one for the kind: no two have the same id.
@@ -150,18 +155,21 @@ guid_t GuidOf(std::uint8_t kind, std::string_view name) {
 }  // namespace
 
 Error ReadAdapters(std::vector<Adapter>* adapters) {
-  constexpr int kAttempts = 16;
-  RouteSocket socket;
-  if (const Error error = socket.Open()) return error;
-  for (int attempt = 1;; ++attempt) {
-    AdaptersByIndex found;
-    const Error error = ReadTables(socket, found);
-    if (error == kBusy && attempt < kAttempts) continue;
-    if (error) return error;
-    adapters->clear();
-    for (auto& [index, adapter] : found) adapters->push_back(std::move(adapter));
-    return kNoError;
-  }
+  NetlinkSocket socket;
+  if (const Error error = socket.Open(NETLINK_ROUTE)) return error;
+  return ReadAdapters(socket, adapters);
+}
+
+Error ReadAdapters(NetlinkSocket& socket, std::vector<Adapter>* adapters) {
+  AdaptersByIndex found;
+  const Error error = ReadUnchanged([&] {
+    found.clear();
+    return ReadTables(socket, found);
+  });
+  if (error) return error;
+  adapters->clear();
+  for (auto& [index, adapter] : found) adapters->push_back(std::move(adapter));
+  return kNoError;
 }
 
 guid_t AdapterGuid(std::string_view interface_name) { return GuidOf(0xAD, interface_name); }

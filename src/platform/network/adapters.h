@@ -13,6 +13,8 @@
 
 namespace oxu::platform {
 
+class NetlinkSocket;
+
 // IANA's numbers.
 enum InterfaceType : std::uint32_t {
   kInterfaceOther = 1,
@@ -46,6 +48,8 @@ struct Adapter {
 
 // All of them, by index.
 Error ReadAdapters(std::vector<Adapter>* adapters);
+// Through an open socket (NETLINK_ROUTE).
+Error ReadAdapters(NetlinkSocket& socket, std::vector<Adapter>* adapters);
 
 // Interfaces have no ids of their own. These follow from the name, and so outlast a restart.
 guid_t AdapterGuid(std::string_view interface_name);

@@ -2,16 +2,17 @@
 
 #include <linux/rtnetlink.h>
 
+#include <vector>
+
 #include "platform/network/route_filter.h"
 
 namespace oxu::platform {
 
 Error NetworkChanges::Open(Kind kind) {
-  std::uint32_t groups = 0;
-  if (kind & kInterfaces) groups |= RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
-  if (kind & kRoutes) groups |= RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE;
-  if (const Error error = socket_.Open(groups)) return error;
-  // Without the filter there is more to hear, and no less.
+  std::vector<std::uint32_t> groups;
+  if (kind & kInterfaces) groups = {RTNLGRP_LINK, RTNLGRP_IPV4_IFADDR, RTNLGRP_IPV6_IFADDR};
+  if (kind & kRoutes) groups.insert(groups.end(), {RTNLGRP_IPV4_ROUTE, RTNLGRP_IPV6_ROUTE});
+  if (const Error error = socket_.Open(NETLINK_ROUTE, groups)) return error;
   if (kind & kRoutes) HearOfDefaultRoutesOnly(socket_.descriptor());
   signal_.emplace(socket_.descriptor());
   return kNoError;

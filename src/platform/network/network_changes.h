@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "platform/network/route_socket.h"
+#include "platform/network/netlink_socket.h"
 #include "platform/threads/waitable.h"
 
 namespace oxu::platform {
@@ -22,7 +22,7 @@ class NetworkChanges {
   void Reset() { socket_.Drain(); }
 
  private:
-  RouteSocket socket_;
+  NetlinkSocket socket_;
   std::optional<Descriptor> signal_;
 };
 

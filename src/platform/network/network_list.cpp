@@ -7,6 +7,7 @@
 
 #include "platform/network/adapters.h"
 #include "platform/network/network_changes.h"
+#include "platform/network/network_services.h"
 #include "platform/threads/event.h"
 
 namespace oxu::platform {
@@ -37,14 +38,14 @@ class SystemNetworkList final : public NetworkList {
     std::vector<Adapter> adapters;
     if (const Error error = ReadAdapters(&adapters)) return error;
     networks->clear();
+    NetworkServices services;
     for (const Adapter& adapter : adapters) {
       const std::uint32_t connectivity = ConnectivityOf(adapter);
       if (connectivity == 0) continue;
-      const std::u16string name(text::ToWideLossy(adapter.name));
       networks->push_back({NetworkGuid(adapter.name),
-                           name,
-                           CategoryOf(name),
-                           connectivity,
+                           std::u16string(text::ToWideLossy(adapter.name)),
+                           CategoryOf(adapter.name, services),
+                           services.Checked(adapter.name, connectivity),
                            {AdapterGuid(adapter.name)}});
     }
     return kNoError;
@@ -56,10 +57,17 @@ class SystemNetworkList final : public NetworkList {
     category_set_.Set();
   }
 
-  Error Advise() override { return changes_.Open(NetworkChanges::kAll); }
+  Error Advise() override {
+    WatchServices();
+    return changes_.Open(NetworkChanges::kAll);
+  }
 
   Error WaitForChange(Waitable& stop, std::uint32_t milliseconds) override {
-    Waitable* const things[] = {&stop, &category_set_, changes_.signal()};
+    if (!services_->connected()) WatchServices();
+    // What came while the connection was asked lies in it and no longer signals.
+    if (services_->TakeSignals()) return kNoError;
+    std::vector<Waitable*> things = {&stop, &category_set_, changes_.signal()};
+    if (Waitable* const signal = services_->signal()) things.push_back(signal);
     std::size_t which = 0;
     if (const Error error = WaitForAny(things, &which, milliseconds)) return error;
     if (which == 0) return kOperationAborted;
@@ -68,13 +76,23 @@ class SystemNetworkList final : public NetworkList {
   }
 
  private:
-  NetworkTrust CategoryOf(const std::u16string& name) {
-    const std::lock_guard lock(mutex_);
-    const auto found = categories_.find(name);
-    return found == categories_.end() ? NetworkTrust::kPublic : found->second;
+  void WatchServices() {
+    services_.emplace();
+    WatchNetworkServices(*services_);
+  }
+
+  // What the host says goes before what the services know.
+  NetworkTrust CategoryOf(const std::string& interface, NetworkServices& services) {
+    {
+      const std::lock_guard lock(mutex_);
+      const auto told = categories_.find(std::u16string(text::ToWideLossy(interface)));
+      if (told != categories_.end()) return told->second;
+    }
+    return services.GetTrust(interface).value_or(NetworkTrust::kPublic);
   }
 
   NetworkChanges changes_;
+  std::optional<SystemBus> services_;
   Event category_set_{Event::kAutoReset};
   std::mutex mutex_;
   std::map<std::u16string, NetworkTrust> categories_;

@@ -50,7 +50,8 @@ class NetworkList {
 
 // A network for each adapter but loopback that is up and has an address, with the adapter's name.
 // A link-local address reaches its subnet, any other the local network; a default route is taken to
-// lead to the Internet. Linux has no categories: they are what the list has been told, else public.
+// lead to the Internet, unless the machine's services know better. Categories are what the list has
+// been told, else what the services say, else public.
 std::unique_ptr<NetworkList> MakeSystemNetworkList();
 
 }  // namespace oxu::platform

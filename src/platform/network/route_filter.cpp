@@ -6,13 +6,12 @@
 #include <sys/socket.h>
 
 #include <cstddef>
+#include <cstdint>
 #include <iterator>
-
-#include "platform/errors/native_error.h"
 
 namespace oxu::platform {
 
-Error HearOfDefaultRoutesOnly(int descriptor) {
+void HearOfDefaultRoutesOnly(int descriptor) {
   constexpr std::uint32_t kType = offsetof(nlmsghdr, nlmsg_type);
   constexpr std::uint32_t kPrefixLength = NLMSG_HDRLEN + offsetof(rtmsg, rtm_dst_len);
   constexpr std::uint32_t kKeep = 0xFFFFFFFF, kDrop = 0;
@@ -27,8 +26,7 @@ Error HearOfDefaultRoutesOnly(int descriptor) {
       BPF_STMT(BPF_RET | BPF_K, kDrop),
   };
   const sock_fprog filter{std::size(program), program};
-  const int result = setsockopt(descriptor, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
-  return result == 0 ? kNoError : TranslateErrno(errno);
+  setsockopt(descriptor, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
 }
 
 }  // namespace oxu::platform

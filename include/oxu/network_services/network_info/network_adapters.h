@@ -37,7 +37,7 @@ struct NetworkAdapter {
   oxu::compact_string_t name;          // its id as text, in braces; follows from the description
   oxu::compact_string_t friendlyName;  // never known
   oxu::compact_string_t description;   // the name of the interface: "eth0"
-  oxu::compact_string_t dnsSuffix;     // never known
+  oxu::compact_string_t dnsSuffix;     // the domain in which names are looked up first
   std::uint32_t interfaceType = 1;     // IANA ifType: 6 Ethernet, 24 loopback, 71 IEEE 802.11...
   oxu::optional_t<oxu::mac48_address_t> physicalAddress;
   oxu::optional_t<std::uint32_t> physicalMediumType;  // never known

@@ -1,7 +1,8 @@
 // How far the networks that the machine is connected to are trusted.
 //
-// Each connected adapter is a network, which has the name of its interface: "eth0". The system
-// keeps no categories, so a network is public until the host says otherwise.
+// Each connected adapter is a network, which has the name of its interface: "eth0". What the host
+// says of it holds. Else its zone in firewalld or NetworkManager decides: "home", "internal" and
+// "trusted" are private, "work" is work, and all others are public, as are networks without one.
 #pragma once
 
 #include <cstdint>

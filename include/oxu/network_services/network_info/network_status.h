@@ -14,7 +14,8 @@ namespace network_services {
 inline constexpr oxu::DirectClass CLSID_NetworkInfoProvider{0x618FA0F7};
 
 // Local: an adapter other than loopback is up and has an address. Internet: it has a default route
-// too. Nothing is sent to find out where that leads.
+// too, unless NetworkManager checks where that leads and has found something else there, such as a
+// log-in page. The module itself sends nothing to find out.
 enum NetworkStatusFlags : std::uint32_t { kConnectedLocal = 1, kConnectedInternet = 2 };
 
 struct NetworkStatus {

@@ -1,11 +1,16 @@
 #include "network_services/network_info/network_configuration_events.h"
 
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
-#include "event_log.h"
+#include <fstream>
+
+#include "machine_services.h"
 #include "network_services/network_info/network_interface.h"
+#include "support/event_log.h"
 #include "support/network_namespace.h"
 #include "support/pool_fixture.h"
+#include "support/temporary_folder.h"
 
 namespace network_services {
 namespace {
@@ -68,6 +73,32 @@ TEST(NetworkInterfaceTest, ListsWhatTheKernelHas) {
             "Description: 'lo', DNS Suffix: , Interface Type: SoftwareLoopback, Physical Address: "
             "{nullopt}, Physical Medium Type: {nullopt}, IPv4 Config: Networks: 127.0.0.1/8\n"
             "Default Gateways: , IPv6 Config: Networks: ::1%1/128\nDefault Gateways: , Index: 1");
+}
+
+TEST(NetworkInterfaceTest, TellsTheDomainOfEachAdapter) {
+  const NetworkNamespace network;
+  if (!network.entered() || unshare(CLONE_NEWNS) != 0 ||
+      mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) {
+    GTEST_SKIP() << "No right to make namespaces";
+  }
+  const TemporaryFolder folder;
+  std::ofstream(folder.path() / "resolv.conf") << "search corp.test lab.test\n";
+  ASSERT_EQ(
+      mount((folder.path() / "resolv.conf").c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr),
+      0);
+  network.AddLink("t0");
+  network.Ip("route add default dev t0");
+  const auto suffix = [](string_view_t name) {
+    return std::string(string_view_t(AdapterNamed(name).dnsSuffix));
+  };
+  EXPECT_EQ(suffix("t0"), "corp.test");
+  EXPECT_EQ(suffix("t0p"), "");
+
+  const MachineServices services;
+  services.Do("suffix " + std::to_string(AdapterNamed("t0p").index) + " home.test");
+  EXPECT_EQ(suffix("t0"), "");
+  EXPECT_EQ(suffix("t0p"), "home.test");
+  EXPECT_EQ(umount2("/etc/resolv.conf", MNT_DETACH), 0);
 }
 
 struct ConfigurationListener : Implements<INetworkConfigurationEvents> {

@@ -2,11 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include "event_log.h"
+#include "machine_services.h"
 #include "network_services/network_info/category_rule.h"
 #include "platform/key_tree/key_tree.h"
 #include "platform/network/adapters.h"
 #include "platform/network/network_capabilities.h"
+#include "support/event_log.h"
 #include "support/network_namespace.h"
 #include "support/test_services.h"
 #include "support/wait_for.h"
@@ -151,6 +152,44 @@ TEST_F(NetworkInfoProviderTest, NetworksArePublicUntilTheHostSaysOtherwise) {
     EXPECT_EQ(category, told);
   }
   EXPECT_EQ(provider_->GetNetworkCategory(u"T0", &category), eNotFound);
+}
+
+TEST_F(NetworkInfoProviderTest, BelievesTheMachinesServices) {
+  const NetworkNamespace network;
+  if (!network.entered()) GTEST_SKIP() << "No right to make a network namespace";
+  const MachineServices services;
+  network.AddLink("t0");
+  network.Ip("addr add 192.0.2.5/24 dev t0");
+  network.Ip("route add default via 192.0.2.1");
+  services.Do("connect t0 home");
+  Start(platform::MakeSystemNetworkList());
+  EXPECT_EQ(Status(), 3u);
+  const auto category = [&] {
+    NetworkCategory found = kUnknown;
+    EXPECT_EQ(provider_->GetNetworkCategory(u"t0", &found), sOk);
+    return found;
+  };
+  EXPECT_EQ(category(), kPrivate);
+
+  // A log-in page, nothing at all, the Internet, and nothing known.
+  for (const auto& [check, status] : {std::pair("2", 1u), {"4", 3u}, {"1", 1u}, {"0", 3u}}) {
+    services.Do("check t0 " + std::string(check));
+    EXPECT_EQ(listener_->statuses.Next(), status) << check;
+    EXPECT_EQ(listener_->categories.Next().category, kPrivate);
+  }
+
+  for (const auto& [zone, trust] : {std::pair("work", kWork),
+                                    {"Internal", kPrivate},
+                                    {"dmz", kPublic},
+                                    {"trusted", kPrivate},
+                                    {"''", kPublic}}) {
+    services.Do("zone t0 " + std::string(zone));
+    EXPECT_EQ(listener_->categories.Next().category, trust) << zone;
+  }
+  services.Do("firewall work");
+  EXPECT_EQ(listener_->categories.Next().category, kWork);
+  EXPECT_EQ(provider_->SetNetworkCategory(u"t0", kPrivate), sOk);
+  EXPECT_EQ(category(), kPrivate);
 }
 
 TEST_F(NetworkInfoProviderTest, TellsOnlyOfAnotherStatusAndOfCategoriesBeyondTheSubnet) {

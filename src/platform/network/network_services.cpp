@@ -1,0 +1,106 @@
+#include "platform/network/network_services.h"
+
+#include <strings.h>
+
+#include <utility>
+
+namespace oxu::platform {
+namespace {
+
+constexpr char kNetworkManager[] = "org.freedesktop.NetworkManager";
+constexpr char kFirewall[] = "org.fedoraproject.FirewallD1";
+constexpr char kFirewallPath[] = "/org/fedoraproject/FirewallD1";
+
+// The text that an operation answers.
+std::string TextOf(const std::optional<BusValue>& answer) {
+  return answer && !answer->parts.empty() ? answer->parts[0].text : std::string();
+}
+
+bool IsDenied(const BusValue& check) {
+  enum : std::uint32_t { kUnknown = 0, kFull = 4 };
+  return check.number != kUnknown && check.number != kFull;
+}
+
+}  // namespace
+
+NetworkServices::NetworkServices() {
+  auto objects =
+      bus_.Call({kNetworkManager, "/org/freedesktop", "org.freedesktop.DBus.ObjectManager"},
+                "GetManagedObjects");
+  if (objects && !objects->parts.empty()) objects_ = std::move(objects->parts[0]);
+}
+
+const BusValue& NetworkServices::FindDevice(const std::string& interface) const {
+  for (const BusValue& object : objects_.parts) {
+    const BusValue& device = object.parts[1]["org.freedesktop.NetworkManager.Device"];
+    if (device["Interface"].text == interface || device["IpInterface"].text == interface) {
+      return device;
+    }
+  }
+  static const BusValue kNone;
+  return kNone;
+}
+
+std::uint32_t NetworkServices::Checked(const std::string& interface,
+                                       std::uint32_t connectivity) const {
+  const BusValue& manager = objects_["/org/freedesktop/NetworkManager"][kNetworkManager];
+  const BusValue& device = FindDevice(interface);
+  // Where it doesn't check, it only guesses from the default route, and not for every interface.
+  if (manager["ConnectivityCheckEnabled"].number == 0) return connectivity;
+  if (IsDenied(device["Ip4Connectivity"])) connectivity &= ~kIpv4Internet;
+  if (IsDenied(device["Ip6Connectivity"])) connectivity &= ~kIpv6Internet;
+  return connectivity;
+}
+
+// firewalld's own word is what holds; without it, what the connection is set up with.
+std::string NetworkServices::FindZone(const std::string& interface) {
+  std::string zone =
+      TextOf(bus_.Call({kFirewall, kFirewallPath, "org.fedoraproject.FirewallD1.zone"},
+                       "getZoneOfInterface", {interface.c_str()}));
+  if (zone.empty()) {
+    zone = TextOf(bus_.Call({kFirewall, kFirewallPath, kFirewall}, "getDefaultZone"));
+  }
+  if (!zone.empty()) return zone;
+
+  const std::string& active = FindDevice(interface)["ActiveConnection"].text;
+  const std::string& profile =
+      objects_[active]["org.freedesktop.NetworkManager.Connection.Active"]["Connection"].text;
+  if (profile.empty()) return {};
+  const auto settings = bus_.Call(
+      {kNetworkManager, profile.c_str(), "org.freedesktop.NetworkManager.Settings.Connection"},
+      "GetSettings");
+  return settings && !settings->parts.empty() ? settings->parts[0]["connection"]["zone"].text
+                                              : std::string();
+}
+
+std::optional<NetworkTrust> NetworkServices::GetTrust(const std::string& interface) {
+  constexpr std::pair<const char*, NetworkTrust> kZones[] = {
+      {"home", NetworkTrust::kPrivate},
+      {"internal", NetworkTrust::kPrivate},
+      {"trusted", NetworkTrust::kPrivate},
+      {"work", NetworkTrust::kDomainAuthenticated}};
+  const std::string zone = FindZone(interface);
+  if (zone.empty()) return std::nullopt;
+  for (const auto& [name, trust] : kZones) {
+    if (strcasecmp(zone.c_str(), name) == 0) return trust;
+  }
+  return NetworkTrust::kPublic;
+}
+
+void WatchNetworkServices(SystemBus& bus) {
+  for (const char* rule :
+       {"type='signal',sender='org.freedesktop.NetworkManager',member='PropertiesChanged',"
+        "arg0='org.freedesktop.NetworkManager'",
+        "type='signal',sender='org.freedesktop.NetworkManager',member='PropertiesChanged',"
+        "arg0='org.freedesktop.NetworkManager.Device'",
+        "type='signal',sender='org.freedesktop.NetworkManager',member='Updated'",
+        "type='signal',sender='org.fedoraproject.FirewallD1'",
+        "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',"
+        "arg0='org.freedesktop.NetworkManager'",
+        "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',"
+        "arg0='org.fedoraproject.FirewallD1'"}) {
+    bus.Watch(rule);
+  }
+}
+
+}  // namespace oxu::platform
