@@ -59,12 +59,11 @@ std::string RemoveDotSegments(std::string_view path) {
   return result;
 }
 
-// Servers put blanks and UTF-8 into locations, which no request line may have. Nor may ":["
-// stay: whoever makes a target of the URL again would cut it there.
+// Servers put blanks and UTF-8 into locations, which no request line may have.
 void AppendEscaped(string_t& url, std::string_view part) {
   for (const char ch : part) {
     const auto byte = static_cast<unsigned char>(ch);
-    if (byte == ' ' || byte >= 0x80 || (ch == '[' && url.ends_with(':'))) {
+    if (byte == ' ' || byte >= 0x80) {
       url.append("%").append(text::BytesToHex(&byte, 1));
     } else {
       url += ch;
@@ -98,7 +97,11 @@ string_view_t SchemeName(RequestTarget::Scheme scheme) {
 }
 
 RequestTarget::RequestTarget(string_view_t text) {
-  if (const std::size_t open = text.find(":["); open != npos) {
+  // Further on, it is an ordinary part of the path or the query.
+  const std::size_t slashes = text.find("//");
+  const std::size_t end =
+      text.find_first_of("/?#", slashes == text.find_first_of("/?#") ? slashes + 2 : 0);
+  if (const std::size_t open = text.find(":["); open != npos && open < end) {
     const std::size_t close = text.find(']', open);
     if (close == npos) ThrowCheckResultFailed(eInvalidArgument);
     bracketed_name_.emplace(text.substr(open + 2, close - open - 2));

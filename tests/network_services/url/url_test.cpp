@@ -125,10 +125,14 @@ TEST(RequestTarget, GivesTheFormsThatAreSent) {
 }
 
 TEST(RequestTarget, SplitsOffABracketedName) {
-  const RequestTarget target("http://h/p:[name]");
-  EXPECT_EQ(Std(target.url()), "http://h/p");
-  EXPECT_EQ(Std(target.bracketed_name().value()), "name");
-  EXPECT_THROW(RequestTarget("http://h/p:[name"), ResultCodeException);
+  const RequestTarget target("http://h:[/a/name]");
+  EXPECT_EQ(Std(target.url()), "http://h");
+  EXPECT_EQ(Std(target.bracketed_name().value()), "/a/name");
+  EXPECT_THROW(RequestTarget("http://h:[name"), ResultCodeException);
+
+  const RequestTarget other("http://h/p:[a]?q=//:[b]#:[c");
+  EXPECT_EQ(Std(other.GetPathAndQuery()), "/p:[a]?q=//:[b]");
+  EXPECT_FALSE(other.bracketed_name());
 }
 
 TEST(RequestTarget, KeepsTheHostNameWhileItStaysOnAnEndpoint) {
@@ -160,7 +164,7 @@ TEST(RequestTarget, ResolvesLocations) {
       {"..g", "http://a/b/c/..g"},
       {"https://x:1/./y", "https://x:1/y"},
       {"/a b?\xC3\xA4", "http://a/a%20b?%c3%a4"},
-      {"/a?t:[1]&b[]#c:[", "http://a/a?t:%5b1]&b[]#c:%5b"},
+      {"/a?t:[1]&b[]#c:[", "http://a/a?t:[1]&b[]#c:["},
   };
   for (const auto& [location, url] : cases) {
     RequestTarget target("http://a/b/c/d;p?q");
