@@ -40,19 +40,12 @@ std::string GetTarget(const network::RequestTarget& url, Http1Route route) {
   return std::string(url.GetPathAndQuery());
 }
 
-// Servers refuse a POST or PUT that names no length, so even an empty body is announced.
-bool HasEmptyBody(const RequestSettings& request) {
-  if (!request.body.input.is_valid()) return false;
-  const StreamBuffer source = request.body.input.streambuf();
-  return source.has_size() && source.size() == 0;
-}
-
 void AnnounceBody(TracerRef tracer, const RequestSettings& request, HttpHeaders& headers) {
   const bool announced = HasHeader(headers, "Content-Length");
-  if (announced && !request.body.input.streambuf().has_size()) return;
+  if (announced && !request.body.GetSize()) return;
   const std::uint64_t size = GetBodySize(tracer, request);
   if (!announced) SetHeader(headers, "Content-Length", std::to_string(size));
-  if (size > kLargeBodySize) {
+  if (size > kLargeBodySize && request.expectsContinue) {
     Trace(tracer, kTraceInfo) << "Request size is large (" << size
                               << ") expect 100-continue is set";
     SetHeader(headers, "Expect", kContinue);
@@ -75,9 +68,13 @@ RequestHead MakeRequestHead(TracerRef tracer, string_view_t url, const RequestSe
   SetHeader(headers, "Host", tunnel ? std::string_view(target) : parsed.GetAuthority());
   if (!tunnel) SetHeader(headers, "Accept", "*/*");
   SetHeader(headers, "User-Agent", "pplx_http_client");
-  for (const HttpHeaderItem& header : request.headers)
+  for (const HttpHeaderItem& header : request.headers) {
+    // Bodies go out as they are.
+    if (oxu::text::EqualsIgnoreCaseAscii(header.Name, "Transfer-Encoding")) continue;
     SetHeader(headers, header.Name, header.Value);
-  if (!tunnel && (HasRequestBody(request) || HasEmptyBody(request))) {
+  }
+  // Servers refuse a POST or PUT that names no length, so even an empty body is announced.
+  if (!tunnel && (HasRequestBody(request) || request.body.GetSize() == 0)) {
     AnnounceBody(tracer, request, headers);
   }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <limits>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include <boost/beast/http/basic_parser.hpp>
@@ -86,8 +88,25 @@ void ResponseParser::Put(byte_range_t& input, std::size_t limit) {
   Trace(tracer_, kTraceDetail) << " consumed " << consumed << ", left " << input.size();
 }
 
+// Servers without a word for a status leave out the blank before it as well, which Beast insists
+// on.
+bool ResponseParser::PutStatusLine(byte_range_t& input) {
+  constexpr std::string_view kBare = "HTTP/1.1 200\r\n";
+  if (input.size() < kBare.size()) return false;
+  if (input[kBare.size() - 2] != '\r') return true;
+  std::string line(input.begin(), input.begin() + kBare.size());
+  line.insert(line.size() - 2, " ");
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(line.data());
+  byte_range_t completed(bytes, bytes + line.size());
+  Put(completed, kHeaderLimit);
+  input.remove_prefix(kBare.size());
+  header_size_ = kBare.size();
+  return true;
+}
+
 void ResponseParser::PutHeader(byte_range_t& input) {
   if (input.empty() || IsHeaderDone()) return;
+  if (header_size_ == 0 && !PutStatusLine(input)) return;
   // Beast's own limit is on what it is given at once.
   const std::size_t before = input.size();
   Put(input, kHeaderLimit - header_size_);

@@ -47,6 +47,7 @@ class ResponseParser {
  private:
   struct Parser;
 
+  bool PutStatusLine(oxu::byte_range_t& input);  // false: it takes more bytes to tell
   void Put(oxu::byte_range_t& input, std::size_t limit);
 
   const oxu::TracerRef tracer_;

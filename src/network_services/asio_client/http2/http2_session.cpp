@@ -30,6 +30,12 @@ std::string_view AsText(const std::uint8_t* text, std::size_t length) {
   return {reinterpret_cast<const char*>(text), length};
 }
 
+std::string_view Trimmed(std::string_view value) {
+  const std::size_t begin = value.find_first_not_of(" \t");
+  if (begin == value.npos) return {};
+  return value.substr(begin, value.find_last_not_of(" \t") + 1 - begin);
+}
+
 // For the library to copy: it writes nothing there.
 std::uint8_t* AsBytes(const string_t& text) {
   return reinterpret_cast<std::uint8_t*>(const_cast<char*>(text.data()));
@@ -98,8 +104,15 @@ Http2Session::Http2Session(TracerRef tracer, Http2Router& router)
         return Call<&Self::OnErrorCallback>(self, error, std::string_view(message, size));
       });
 
+  // Servers do put blanks around the values of their headers.
+  nghttp2_option* option = nullptr;
+  int result = nghttp2_option_new(&option);
   nghttp2_session* session = nullptr;
-  const int result = nghttp2_session_client_new(&session, callbacks, this);
+  if (result == 0) {
+    nghttp2_option_set_no_rfc9113_leading_and_trailing_ws_validation(option, 1);
+    result = nghttp2_session_client_new2(&session, callbacks, this, option);
+    nghttp2_option_del(option);
+  }
   nghttp2_session_callbacks_del(callbacks);
   Check(result, "nghttp2_session_client_new");
   session_.reset(session);
@@ -268,7 +281,7 @@ int Http2Session::OnHeader(const nghttp2_frame* frame, std::string_view name,
   if (stream->header_size > kHeaderLimit) return RefuseHeader(*stream, MakeFailure(eUnexpected));
   if (name == ":status") stream->interim = value.starts_with('1');
   try {
-    stream->callbacks->OnHeader(name, value);
+    stream->callbacks->OnHeader(name, Trimmed(value));
   } catch (...) {
     return RefuseHeader(*stream, std::current_exception());
   }

@@ -40,8 +40,13 @@ oxu::TraceStream& operator<<(oxu::TraceStream& stream, const RequestSettings& re
 bool HasRequestBody(const RequestSettings& request) {
   if (request.method == RequestType::kGet || request.method == RequestType::kHead) return false;
   if (!request.body.input.is_valid()) return false;
-  const StreamBuffer source = request.body.input.streambuf();
-  return !source.has_size() || source.size() != 0;
+  return request.body.GetSize() != 0;
+}
+
+std::optional<std::uint64_t> RequestBody::GetSize() const {
+  if (size || !input.is_valid()) return size;
+  const StreamBuffer source = input.streambuf();
+  return source.has_size() ? std::optional<std::uint64_t>(source.size()) : std::nullopt;
 }
 
 oxu::string_view_t FindHeaderValue(const HttpHeaders& headers, oxu::string_view_t name) {

@@ -30,9 +30,14 @@ struct HttpAuthorization {
 struct RequestBody {
   // What is sent. It must know its size, and be able to seek if it is to be sent again.
   InputStream input = {};
+  // How much of it, when that has been settled: a file may grow while it is sent.
+  std::optional<std::uint64_t> size = {};
   // Where the answer's body goes, as it arrives; a write that fails ends the request. Without it
   // the body gathers in memory, in HttpResponseMessage::body.
   OutputStream output = {};
+
+  // Absent without an input, and for one that doesn't tell.
+  std::optional<std::uint64_t> GetSize() const;
 };
 
 // Times are milliseconds; without one there is no limit.
@@ -58,6 +63,7 @@ struct RequestSettings {
   std::uint16_t maxRedirectsCount = 0xFFFF;         // with 0, a redirect is the answer
   bool hideCertificateCheckErrors = false;          // all become eInvalidPeerCertificate
   bool keepAlive = true;
+  bool expectsContinue = true;  // a server is asked first whether it wants a large body
   std::optional<network_services::ProxySettings> customProxySettings;
   std::optional<HttpAuthorization> httpAuthorization;
 };

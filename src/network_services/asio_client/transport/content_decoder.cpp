@@ -39,6 +39,7 @@ std::unique_ptr<ContentDecoder> ContentDecoder::Create(TracerRef tracer, std::ui
 
 ContentDecoder::ContentDecoder(TracerRef tracer, bool gzip, std::size_t piece_size)
     : tracer_(tracer), gzip_(gzip), piece_(piece_size), stream_(std::make_unique<z_stream>()) {
+  if (gzip) state_ = State::kWrapped;
   if (inflateInit2(stream_.get(), MAX_WBITS + (gzip ? kGzipWrapper : 0)) != Z_OK) {
     throw std::bad_alloc();
   }
@@ -51,8 +52,10 @@ byte_range_t ContentDecoder::Decode(byte_range_t& input) {
   // Also without input: zlib may hold what didn't fit into the last piece.
   std::size_t produced = state_ == State::kInside ? Inflate(input) : 0;
   while (produced == 0 && !input.empty()) {
-    if (state_ == State::kFresh || state_ == State::kInside) {
+    if (state_ == State::kWrapped || state_ == State::kInside) {
       produced = Inflate(input);
+    } else if (state_ == State::kFresh || state_ == State::kAfterFirstByte) {
+      produced = LookForWrapper(input);
     } else if (state_ == State::kEnded) {
       input = {};
     } else {
@@ -63,7 +66,7 @@ byte_range_t ContentDecoder::Decode(byte_range_t& input) {
 }
 
 void ContentDecoder::Finish() const {
-  if (state_ == State::kInside) {
+  if (state_ == State::kInside || state_ == State::kAfterFirstByte) {
     throw ResultCodeException(eUnexpected, "The body ends inside its compressed data");
   }
 }
@@ -90,7 +93,24 @@ std::size_t ContentDecoder::Inflate(byte_range_t& input) {
   return produced;
 }
 
-// A byte at a time, since the two that tell may come apart.
+// By its name the coding has zlib's wrapper, but some servers send the bare data. The two bytes
+// that tell may come apart.
+std::size_t ContentDecoder::LookForWrapper(byte_range_t& input) {
+  const std::uint8_t byte = input[0];
+  input.remove_prefix(1);
+  if (state_ == State::kFresh) {
+    first_byte_ = byte;
+    state_ = State::kAfterFirstByte;
+    return 0;
+  }
+  const std::uint8_t both[] = {first_byte_, byte};
+  const bool wrapped = (both[0] & 0xF) == Z_DEFLATED && (both[0] << 8 | both[1]) % 31 == 0;
+  if (!wrapped) inflateReset2(stream_.get(), -MAX_WBITS);
+  byte_range_t start(both, std::end(both));
+  return Inflate(start);
+}
+
+// A byte at a time here as well.
 void ContentDecoder::LookForNextMember(byte_range_t& input) {
   const bool first = state_ == State::kAfterMember;
   const bool matches = input[0] == kGzipMagic[first ? 0 : 1];

@@ -34,16 +34,26 @@ class ContentDecoder {
   void Finish() const;
 
  private:
-  enum class State { kFresh, kInside, kAfterMember, kAfterMagicByte, kEnded };
+  enum class State {
+    kFresh,
+    kAfterFirstByte,
+    kWrapped,
+    kInside,
+    kAfterMember,
+    kAfterMagicByte,
+    kEnded
+  };
 
   ContentDecoder(oxu::TracerRef tracer, bool gzip, std::size_t piece_size);
 
   std::size_t Inflate(oxu::byte_range_t& input);
+  std::size_t LookForWrapper(oxu::byte_range_t& input);
   void LookForNextMember(oxu::byte_range_t& input);
 
   const oxu::TracerRef tracer_;
   const bool gzip_;
   State state_ = State::kFresh;
+  std::uint8_t first_byte_ = 0;
   std::vector<std::uint8_t> piece_;
   const std::unique_ptr<z_stream_s> stream_;
 };

@@ -38,13 +38,13 @@ void CheckRequestText(const RequestSettings& request, std::string_view target,
 }
 
 std::uint64_t GetBodySize(TracerRef tracer, const RequestSettings& request) {
-  const StreamBuffer body = request.body.input.streambuf();
-  if (!body.has_size()) {
+  const std::optional<std::uint64_t> size = request.body.GetSize();
+  if (!size) {
     constexpr char kMessage[] = "cant get content-length for request";
     Trace(tracer, kTraceError) << kMessage;
     ThrowCheckResultFailedWithMessage(eInvalidArgument, kMessage);
   }
-  return body.size();
+  return *size;
 }
 
 }  // namespace network_casablanca

@@ -41,13 +41,18 @@ TEST(ContentDecoder, GivesTheSameHoweverTheInputIsCut) {
   const std::string packed = Compress(text);
   std::string damaged = packed;
   damaged[damaged.size() - 6] ^= 1;  // the checksum
+  const std::string wrapped = Compress(text, false);
+  const std::string bare = wrapped.substr(2, wrapped.size() - 6);
   const struct {
     const char *name, *coding;
     std::string input;
     std::optional<std::string> output;
   } cases[] = {
       {"gzip", "gzip", packed, text},
-      {"deflate", "deflate", Compress(text, false) + packed, text},
+      {"deflate", "deflate", wrapped + packed, text},
+      {"bare deflate", "deflate", bare, text},
+      {"nothing, deflated", "deflate", std::string("\3\0", 2), ""},
+      {"one byte", "deflate", "x", {}},
       {"two members", "gzip", packed + Compress("more"), text + "more"},
       {"a tail", "gzip", packed + "\x1Ftail" + packed, text},
       {"nothing", "gzip", "", ""},

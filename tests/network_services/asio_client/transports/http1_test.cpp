@@ -40,7 +40,8 @@ class Http1 : public ExchangeFixture {
 
 TEST_F(Http1, WritesTheHeadForEachRoute) {
   Exchange post(RequestType::kPost, "http://user:secret@host:81/a?b#c");
-  post.request.headers = {{"X", "1"}, {"user-agent", "mine"}, {"x", "2"}};
+  post.request.headers = {
+      {"X", "1"}, {"user-agent", "mine"}, {"x", "2"}, {"transfer-encoding", "chunked"}};
   post.SetBody("four");
   const std::string rest =
       " HTTP/1.1\r\nHost: host:81\r\nAccept: */*\r\nuser-agent: mine\r\nx: 2\r\n"
@@ -94,6 +95,7 @@ TEST_F(Http1, FindsTheEndOfEachKindOfAnswer) {
       {"interim", "HTTP/1.1 100 C\r\n\r\nHTTP/1.1 103 E\r\nL: x\r\n\r\n" + HttpAnswer(200, "a"),
        sOk, "a", true},
       {"no content", "HTTP/1.1 304 N\r\nContent-Length: 9\r\n\r\n", sOk, "", true},
+      {"no reason", "HTTP/1.1 200\r\nContent-Length: 1\r\n\r\na", sOk, "a", true},
       {"old protocol", "HTTP/1.0 200 OK\r\nContent-Length: 1\r\n\r\na", sOk, "a"},
       {"gzip", HttpAnswer(200, packed, "content-encoding: gzip\r\n"), sOk, std::string(40'000, 'z'),
        true},

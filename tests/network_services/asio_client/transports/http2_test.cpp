@@ -175,6 +175,9 @@ TEST_F(Http2, WhatBefallsOneStreamLeavesTheOtherAlone) {
            Headers(1, {{"t", "1"}}, kEnd),
        sOk, "a", "t=1;"},
       {"gzip", gzip + Data(1, packed, kEnd), sOk, "unpacked", "content-encoding=gzip;"},
+      {"blanks around a value",
+       Headers(1, {{":status", "200"}, {"x", " a b\t"}, {"y", " "}}) + Data(1, "a", kEnd), sOk, "a",
+       "x=a b;y=;"},
       {"push",
        Frame(NGHTTP2_PUSH_PROMISE, NGHTTP2_FLAG_END_HEADERS, 1,
              oxu::ToBigEndian(2) + Block(pushed)) +
