@@ -25,7 +25,8 @@ struct CacheSourceSettings {
   enum Flags : std::uint32_t {
     // What is still only in memory when the cache closes is lost.
     kNoFlushOnClose = 0x1,
-    // The storage behind the cache is read and written in whole sectors only.
+    // The storage behind the cache is read and written in whole sectors only. Such a cache can do
+    // nothing without memory, so its private sectors, or one, are kept free for it.
     kWholeSectors = 0x2,
   };
 
@@ -37,7 +38,7 @@ struct CacheSourceSettings {
 
 struct IMemoryCacheManager : Interface<0xA574505F> {
   // Makes a cache in front of `backing`, which is written when the memory is needed elsewhere. The
-  // priority is always 128.
+  // priority is always 128. eOutOfMemory when the limit has no room for a cache of whole sectors.
   virtual result_t CreateCache(const CacheSourceSettings* settings, IRandomAccessIO* backing,
                                IRandomAccessIO** out) = 0;
   // Gives back the memory of sectors that have not been used for long.

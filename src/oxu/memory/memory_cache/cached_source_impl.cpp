@@ -78,9 +78,9 @@ result_t CachedSourceImpl::Init(std::shared_ptr<MemoryBudget> budget,
                                << ", file size=" << size_ << ", priority=" << priority;
   auto member = std::make_shared<BudgetMember>(
       [this](auto... arguments) { return FreeMemoryUnsafe(arguments...); }, settings, priority);
-  budget_->Register(member, this);
-  member_ = std::move(member);
-  return sOk;
+  const result_t result = budget_->Register(member, this);
+  if (Succeeded(result)) member_ = std::move(member);
+  return result;
 }
 
 CachedSourceImpl::~CachedSourceImpl() {

@@ -38,15 +38,20 @@ MemoryCacheLimits MemoryBudget::GetLimits() const {
   return limits_;
 }
 
-void MemoryBudget::Register(Member member, const void* source) {
+result_t MemoryBudget::Register(Member member, const void* source) {
   std::size_t count;
   {
     const std::lock_guard guard(lock_);
-    members_.push_back(std::move(member));
+    const std::uint64_t kept = member->CountKept();
+    if (kept > 0 && limits_.high > 0 && !CanKeep(kept)) return eOutOfMemory;
+    members_.push_back(member);
+    needing_members_ += member->needs_memory_;
+    use_.kept += kept;
     count = members_.size();
   }
   Trace(tracer_, kTraceDebug) << "oxu::MemoryCacheManagerImpl::Register: source=" << source
                               << ", source count=" << count;
+  return sOk;
 }
 
 void MemoryBudget::Unregister(const Member& member, const void* source) {
@@ -55,6 +60,8 @@ void MemoryBudget::Unregister(const Member& member, const void* source) {
   const std::lock_guard guard(lock_);
   use_.allocated -= std::uint64_t{member->sectors_} * member->sector_size_;
   ChangeSectors(*member, -std::int64_t{member->sectors_});
+  use_.kept -= member->CountKept();
+  needing_members_ -= member->needs_memory_;
   members_.remove(member);
 }
 
@@ -69,6 +76,10 @@ result_t MemoryBudget::AcquireBlock(const Member& member, const void* source) {
   const auto deadline = GetDeadline();
   std::vector<Member> unable;
   std::unique_lock guard(lock_);
+  if (needing_members_ > 0 && !member->needs_memory_ && member->sectors_ < member->kept_sectors() &&
+      !CanKeep(member->sector_size_)) {
+    return eOutOfMemory;  // what is free now is kept for others
+  }
   while (!Charge(*member)) {
     const std::uint64_t size = member->sector_size_;
     if (use_.private_part + size > limits_.high) return eOutOfMemory;
@@ -128,8 +139,10 @@ void MemoryBudget::ChangeSectors(BudgetMember& member, std::int64_t change) {
     return std::uint64_t{std::min(member.sectors_, member.private_sectors_)} * member.sector_size_;
   };
   use_.private_part -= private_part();
+  use_.kept -= member.CountKept();
   member.sectors_ += static_cast<std::uint32_t>(change);
   use_.private_part += private_part();
+  use_.kept += member.CountKept();
 }
 
 MemoryBudget::Promise MemoryBudget::TakePromise(const Member& member, std::uint64_t bytes) {

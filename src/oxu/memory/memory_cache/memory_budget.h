@@ -5,6 +5,7 @@
 // for memory, and has not given it yet, gets none from others.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -37,6 +38,7 @@ class BudgetMember {
   BudgetMember(FreeMemory free_memory, const CacheSourceSettings& settings, std::uint8_t priority)
       : sector_size_(settings.sector_size),
         private_sectors_(settings.private_sectors),
+        needs_memory_((settings.flags & CacheSourceSettings::kWholeSectors) != 0),
         priority_(priority),
         free_memory_(std::move(free_memory)) {}
 
@@ -110,6 +112,7 @@ class BudgetMember {
 
   const std::uint32_t sector_size_;
   const std::uint32_t private_sectors_;
+  const bool needs_memory_;  // can't do without, so its part is kept free for it
   const std::uint8_t priority_;
 
   std::mutex lock_;  // of the next four
@@ -123,6 +126,14 @@ class BudgetMember {
   std::uint32_t operations_ = 0;
   inline static constinit thread_local std::uint32_t operations_of_thread_ = 0;
   FreeMemory free_memory_;
+
+  // So many sectors nobody can take from it: its only one is never given.
+  std::uint32_t kept_sectors() const { return std::max(private_sectors_, std::uint32_t{1}); }
+  // What it keeps or is kept free for it, in bytes.
+  std::uint64_t CountKept() const {
+    return std::uint64_t{sector_size_} *
+           (needs_memory_ ? kept_sectors() : std::min(sectors_, kept_sectors()));
+  }
 
   // These are guarded by the lock of the budget.
   std::uint32_t sectors_ = 0;        // that the cache has memory for
@@ -141,7 +152,9 @@ class MemoryBudget {
   MemoryCacheLimits GetLimits() const;
 
   // `source` is what the trace calls the cache.
-  void Register(Member member, const void* source);
+  // eOutOfMemory for a cache that needs memory when the limit has no room for its part. Without a
+  // limit nobody is refused.
+  result_t Register(Member member, const void* source);
   // Once the cache has given up its memory.
   void Unregister(const Member& member, const void* source);
 
@@ -168,10 +181,16 @@ class MemoryBudget {
   struct Use {
     std::uint64_t allocated = 0;     // in bytes
     std::uint64_t private_part = 0;  // of private sectors
+    std::uint64_t kept = 0;          // by all caches, with what is kept free for them
   };
   Use GetUse() const;
 
   // These need the lock.
+
+  // Whether the limit has room for so many more bytes that nobody can take.
+  bool CanKeep(std::uint64_t size) const {
+    return use_.kept <= limits_.high && size <= limits_.high - use_.kept;
+  }
   bool Charge(BudgetMember& member);
   void ChangeSectors(BudgetMember& member, std::int64_t change);
   Promise TakePromise(const Member& member, std::uint64_t bytes);
@@ -182,9 +201,8 @@ class MemoryBudget {
     return promise.void_promises != promise.member->void_promises_;
   }
 
-  // These wait, and so the lock must not be held.
-
-  // `asking` is the cache that needs the memory, or null.
+  // These are called without the lock, for they wait. `asking` is the cache that needs the memory,
+  // or null.
 
   // False when the cache can't keep its promise.
   bool WaitFor(const Promise& promise, const BudgetMember* asking);
@@ -197,6 +215,7 @@ class MemoryBudget {
   MemoryCacheLimits limits_;
   Use use_;
   std::list<Member> members_;
+  std::uint32_t needing_members_ = 0;  // of them, those that need memory
 
   std::uint32_t moves_ = 0;  // of memory between caches, right now
   std::condition_variable moved_;

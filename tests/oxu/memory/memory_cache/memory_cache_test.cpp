@@ -131,6 +131,36 @@ TEST_F(MemoryCache, ReadingLeavesTheStorageAsItIs) {
   EXPECT_EQ(storage->writes, 0);
 }
 
+// Such a cache can't work on its storage instead, so whatever others do, its writes must not fail.
+TEST_F(MemoryCache, KeepsMemoryFreeForCachesOfWholeSectors) {
+  const auto manager = MakeManager(9);
+  const auto make_whole = [&](ObjectPtr<IRandomAccessIO>& cache) {
+    const CacheSourceSettings settings{.sector_size = kSectorSize,
+                                       .private_sectors = 2,
+                                       .flags = CacheSourceSettings::kWholeSectors};
+    return manager->CreateCache(&settings, MakeObject<StoredBytes>().get(), cache.Ref());
+  };
+  std::vector<ObjectPtr<IRandomAccessIO>> whole(4);
+  for (auto& cache : whole) ASSERT_EQ(make_whole(cache), sOk);
+  ObjectPtr<IRandomAccessIO> one_more;
+  EXPECT_EQ(make_whole(one_more), eOutOfMemory);
+  EXPECT_EQ(one_more, nullptr);
+
+  // They may take what is free, but keep no more than what isn't needed.
+  const auto first = MakeObject<StoredBytes>();
+  const auto second = MakeObject<StoredBytes>();
+  const auto greedy = MakeCache(*manager, first, 255, 5);
+  const auto late = MakeCache(*manager, second, 255, 5);
+  EXPECT_EQ(Write(greedy, 0, 7 * kSectorSize), sOk);
+  EXPECT_EQ(Write(late, 0, 7 * kSectorSize), sOk);
+  EXPECT_EQ(second->bytes.size(), 7 * kSectorSize);
+  for (const auto& cache : whole) EXPECT_EQ(Write(cache, 0, 5 * kSectorSize), sOk);
+  EXPECT_EQ(allocator_->peak, 9 * kSectorSize);
+
+  whole.pop_back();
+  EXPECT_EQ(make_whole(one_more), sOk);
+}
+
 TEST_F(MemoryCache, LowerPrioritiesGiveTheirMemoryFirst) {
   const auto manager = MakeManager(9);
   const std::uint32_t priorities[] = {3, 1, 2};
