@@ -112,7 +112,8 @@ inline constexpr iid_t kRotatingFileChannelFactory2Id = 0xE03A6C14;
 //
 // An existing file is continued. Another channel that writes to it, here or in another process, is
 // an eSharingViolation. The header text, which may be null, stands at the beginning. A `shared`
-// file lies in a folder that others can write to: no link that they planted is followed.
+// file lies in a folder that others can write to: no link that they planted is followed, and no
+// file of theirs continued, renamed or deleted.
 struct IFileChannelFactory : Interface<kFileChannelFactoryId> {
   virtual result_t Create(const char16_t* path, const char* header, bool shared,
                           ITraceChannel** out) = 0;
@@ -151,7 +152,9 @@ struct RotatingFileChannelSettings {
   bool process_id_in_name = false;       // of timestamped files
   string_t header;
   std::uint32_t naming = kTraceFileTimestamped;  // TraceFileNaming
-  string_t security;              // who may use new files, as an SDDL text; empty: the owner
+  // Who may use new files, as an SDDL text; empty: the owner. It may name users and groups of this
+  // system (S-1-22-1-N, S-1-22-2-N). No file is made when the text can't be kept as a whole.
+  string_t security;
   std::uint32_t compression = 0;  // 1 asks the file system to compress the files
   bool shared = false;  // as for IFileChannelFactory; only IRotatingFileChannelFactory2 looks
 };

@@ -20,20 +20,18 @@ RotatingFileChannel::~RotatingFileChannel() { EndFile(); }
 
 result_t RotatingFileChannel::Write(const TraceChannelRecord* record) {
   if (!limit_.Admits(*record)) return sFalse;
-  std::vector<wstring_t> outdated;
+  TraceFileSeries::Outdated outdated;
   const result_t result = Guarded([&] {
     const CriticalSectionGuard guard(section_);
     return WriteLine(*record, &outdated);
   });
   // The line is written, whatever becomes of them.
-  (void)Guarded([&] {
-    for (const wstring_t& path : outdated) TraceFileSeries::Delete(path);
-  });
+  (void)Guarded([&] { outdated.Delete(); });
   return result;
 }
 
 result_t RotatingFileChannel::WriteLine(const TraceChannelRecord& record,
-                                        std::vector<wstring_t>* outdated) {
+                                        TraceFileSeries::Outdated* outdated) {
   const std::string_view texts[] = {record.prefix, record.message, kLineEnd};
   std::size_t length = 0;
   for (const std::string_view text : texts) length += text.size();

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include <oxu/runtime/implements.h>
 #include <oxu/tracing/trace_channel.h>
@@ -33,9 +32,9 @@ class RotatingFileChannel
   result_t Flush() override;
 
  private:
-  // Gives the paths of the files that are to be deleted when the lock is free again.
-  result_t WriteLine(const TraceChannelRecord& record, std::vector<wstring_t>* outdated);
-
+  // These need the lock. The first one gives the files that are to be deleted when it is free
+  // again.
+  result_t WriteLine(const TraceChannelRecord& record, TraceFileSeries::Outdated* outdated);
   bool IsFileOver(datetime_t time, std::size_t length);
   result_t BeginFile(datetime_t time);
   void WriteHeader();

@@ -7,10 +7,12 @@
 
 #include "oxu/runtime/file/directory.h"
 #include "oxu/runtime/file/path.h"
+#include "oxu/runtime/file/scoped_revert_to_self.h"
 #include "oxu/tracing/trace_file/open_trace_file.h"
 #include "oxu/tracing/trace_file/restore_text.h"
 #include "oxu/tracing/trace_file/trace_file_text.h"
 #include "platform/files/access_text.h"
+#include "platform/files/directory.h"
 #include "platform/files/file_compression.h"
 #include "platform/process/identity.h"
 
@@ -39,7 +41,7 @@ Place PlaceOf(const RotatingFileChannelSettings& settings) {
 }  // namespace
 
 TraceFileSeries::TraceFileSeries(const RotatingFileChannelSettings& settings, bool shared)
-    : folder_(PlaceOf(settings).folder),
+    : path_(PlaceOf(settings).folder),
       names_(PlaceOf(settings).base, settings.naming == kTraceFileFixed,
              settings.process_id_in_name),
       maximum_files_(settings.maximum_files),
@@ -47,28 +49,47 @@ TraceFileSeries::TraceFileSeries(const RotatingFileChannelSettings& settings, bo
       security_(settings.security),
       compressed_(settings.compression == 1),
       shared_(shared) {
-  ThrowIfFailed(filesystem::CreateDirectories(folder_));
+  const security::ScopedRevertToSelf as_process;
+  ThrowIfFailed(OpenFolder());
   List();
+}
+
+// Makes it when it is missing.
+result_t TraceFileSeries::OpenFolder() {
+  const auto links = shared_ ? platform::Folder::Links::kRefuse : platform::Folder::Links::kFollow;
+  const auto folder = std::make_shared<platform::Folder>();
+  platform::Error error = folder->Open(path_, links);
+  if (error == platform::kPathNotFound) {
+    if (const result_t made = filesystem::CreateDirectories(path_); Failed(made)) return made;
+    error = folder->Open(path_, links);
+  }
+  if (!error) folder_ = folder;
+  return Win32ErrorToResult(error);
 }
 
 void TraceFileSeries::List() {
   files_.clear();
-  filesystem::DirectoryIterator entry;
-  result_t result = entry.Open(folder_);
-  for (; result == sOk; result = entry.Next()) {
-    filesystem::FileAttributesData data;
-    if (!names_.Include(entry.name()) || Failed(entry.GetData(&data))) continue;
+  platform::DirectoryReader entries;
+  platform::Error error = entries.Open(*folder_);
+  bool more = true;
+  for (std::u16string entry; !error;) {
+    error = entries.Next(&entry, &more);
+    if (error || !more) break;
+    const wstring_t name(entry);
+    platform::FileInformation data;
+    if (!names_.Include(name) || entries.GetInformation(&data)) continue;
+    if (shared_ && !data.is_own) continue;
     if (data.size != 0 && data.size % kSeriesBlock == 0) {
       // Either someone is writing to it, who keeps us out, or was killed.
       filesystem::File file;
-      if (Succeeded(OpenTraceFile(PathOf(entry.name()), shared_, platform::kShareDelete,
+      if (Succeeded(OpenTraceFile(*folder_, name, shared_, platform::kShareDelete,
                                   platform::kOpenExisting, &file))) {
         (void)RestoreText(file, &data.size);
       }
     }
-    files_.push_back({entry.name(), data.size, data.last_write_time});
+    files_.push_back({name, data.size, {data.last_write_time}});
   }
-  ThrowIfFailed(result);
+  ThrowIfFailed(Win32ErrorToResult(error));
 
   std::sort(files_.begin(), files_.end(),
             [](const Entry& a, const Entry& b) { return a.name > b.name; });
@@ -85,12 +106,11 @@ void TraceFileSeries::List() {
 }
 
 result_t TraceFileSeries::Begin(datetime_t wall_time, MappedText& text) {
+  const security::ScopedRevertToSelf as_process;
   const wstring_t stem = names_.MakeStem(wall_time, platform::CurrentProcessId());
   constexpr int kAttempts = 10;
   for (int attempt = 1;; ++attempt) {
-    if (const result_t result = filesystem::CreateDirectories(folder_); Failed(result)) {
-      return result;
-    }
+    if (const result_t result = OpenFolder(); Failed(result)) return result;
     const result_t result = TryBegin(stem, text);
     const bool taken = result == eSharingViolation || result == eAlreadyExists;
     if (!taken || attempt == kAttempts) return result;
@@ -105,7 +125,7 @@ result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
     if (error) return Win32ErrorToResult(error);
   }
 
-  const int index = NextIndex(stem);
+  int index = NextIndex(stem);
   wstring_t name = TraceFileNames::Complete(stem, index);
   if (names_.fixed() && index != 0) {
     const wstring_t unnumbered = TraceFileNames::Complete(stem, 0);
@@ -114,12 +134,14 @@ result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
     }
     name = unnumbered;
   }
+  while (IsTaken(name) && index < TraceFileNames::kHighestIndex) {
+    name = TraceFileNames::Complete(stem, ++index);
+  }
 
   files_.reserve(files_.size() + 1);
-  const wstring_t path = PathOf(name);
   filesystem::File file;
   result_t result =
-      OpenTraceFile(path, shared_, platform::kShareDelete, platform::kOpenAlways, &file);
+      OpenTraceFile(*folder_, name, shared_, platform::kShareDelete, platform::kOpenAlways, &file);
   if (Failed(result)) return result;
   std::uint64_t size = 0;
   result = file.GetSize(&size);
@@ -130,7 +152,7 @@ result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
   platform::RequestCompression(file.system(), compressed_);
   if (Succeeded(result)) result = text.Open(std::move(file));
   if (Failed(result)) {
-    if (is_new) filesystem::DeleteFile(path);
+    if (is_new) (void)folder_->DeleteFile(name);
     return result;
   }
   files_.insert(files_.begin(), {std::move(name), size, {}});
@@ -150,15 +172,17 @@ int TraceFileSeries::NextIndex(const wstring_t& stem) const {
 }
 
 result_t TraceFileSeries::NumberNewest(const wstring_t& name) {
-  const wstring_t from = PathOf(files_.front().name);
-  const wstring_t to = PathOf(name);
-  const auto rename = [&] { return platform::RenameFile(from, to, platform::Existing::kKeep); };
+  const wstring_t& from = files_.front().name;
+  const auto rename = [&] {
+    if (IsTaken(from)) return platform::Error(platform::kFileNotFound);
+    return folder_->RenameFile(from, name, platform::Existing::kKeep);
+  };
   platform::Error error = rename();
   const auto oldest = std::find_if(files_.begin(), files_.end(),
                                    [&](const Entry& file) { return file.name == name; });
   if (error == platform::kAlreadyExists && oldest != files_.end()) {
     // The numbers have begun anew.
-    Delete(to);
+    Outdated{folder_, {name}, shared_}.Delete();
     files_.erase(oldest);
     error = rename();
   }
@@ -171,12 +195,18 @@ result_t TraceFileSeries::NumberNewest(const wstring_t& name) {
   return Win32ErrorToResult(error);
 }
 
+bool TraceFileSeries::IsTaken(const wstring_t& name) const {
+  platform::FileInformation information;
+  return shared_ && !folder_->GetInformation(name, &information) && !information.is_own;
+}
+
 result_t TraceFileSeries::Continue(MappedText& text, datetime_t* begun) {
   if (files_.empty()) return eNotFound;
+  const security::ScopedRevertToSelf as_process;
   const wstring_t& name = files_.front().name;
   filesystem::File file;
-  const result_t result =
-      OpenTraceFile(PathOf(name), shared_, platform::kShareDelete, platform::kOpenExisting, &file);
+  const result_t result = OpenTraceFile(*folder_, name, shared_, platform::kShareDelete,
+                                        platform::kOpenExisting, &file);
   if (Failed(result)) return result;
   platform::FileInformation information;
   if (const platform::Error error = file.system().GetInformation(&information)) {
@@ -186,7 +216,7 @@ result_t TraceFileSeries::Continue(MappedText& text, datetime_t* begun) {
   return text.Open(std::move(file));
 }
 
-std::vector<wstring_t> TraceFileSeries::TakeOutdated() {
+TraceFileSeries::Outdated TraceFileSeries::TakeOutdated() {
   std::size_t kept = 0;
   std::uint64_t total = 0;
   for (; kept != files_.size(); ++kept) {
@@ -195,18 +225,26 @@ std::vector<wstring_t> TraceFileSeries::TakeOutdated() {
     const bool too_much = maximum_total_size_ != 0 && total > maximum_total_size_;
     if (kept != 0 && (too_many || too_much)) break;
   }
-  std::vector<wstring_t> outdated;
-  for (std::size_t i = kept; i != files_.size(); ++i) outdated.push_back(PathOf(files_[i].name));
+  Outdated outdated{folder_, {}, shared_};
+  for (std::size_t i = kept; i != files_.size(); ++i) outdated.names.push_back(files_[i].name);
   files_.resize(kept);
   return outdated;
 }
 
-void TraceFileSeries::Delete(const wstring_t& path) {
+void TraceFileSeries::Outdated::Delete() const {
   constexpr std::uint32_t kUnlessWritten =
       platform::kAccessRead | platform::kShareRead | platform::kShareDelete;
-  filesystem::File file;
-  if (file.Open(path, kUnlessWritten, platform::kOpenExisting) == eSharingViolation) return;
-  filesystem::DeleteFile(path);
+  const security::ScopedRevertToSelf as_process;
+  for (const wstring_t& name : names) {
+    platform::File file;
+    platform::FileInformation information;
+    if (folder->OpenFile(name, kUnlessWritten, platform::kOpenExisting, 0, &file) ==
+        platform::kSharingViolation) {
+      continue;
+    }
+    if (shared && (file.GetInformation(&information) || !information.is_own)) continue;
+    (void)folder->DeleteFile(name);
+  }
 }
 
 }  // namespace oxu

@@ -1,7 +1,10 @@
-// The trace files that a channel writes one after the other, in their folder.
+// The trace files that a channel writes one after the other, in their folder. The folder is read
+// and changed as the process, whomever the calling thread acts for: or a client could see to it
+// that the log ends with him.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include <oxu/runtime/result.h>
@@ -11,6 +14,7 @@
 
 #include "oxu/tracing/trace_file/mapped_text.h"
 #include "oxu/tracing/trace_file/trace_file_names.h"
+#include "platform/files/folder.h"
 
 namespace oxu {
 
@@ -30,12 +34,17 @@ class TraceFileSeries {
   // Notes how long the newest file is.
   void SetNewestSize(std::uint64_t size) { files_.front().size = size; }
 
-  // Takes the files out of the series that are too many or too much, and gives their paths. Never
-  // takes the newest.
-  std::vector<wstring_t> TakeOutdated();
+  // Files that are no longer in the series.
+  struct Outdated {
+    std::shared_ptr<const platform::Folder> folder = {};
+    std::vector<wstring_t> names = {};
+    bool shared = false;
 
-  // Leaves the file when someone is writing to it.
-  static void Delete(const wstring_t& path);
+    // Leaves those that someone is writing to.
+    void Delete() const;
+  };
+  // Takes the files out of the series that are too many or too much. Never takes the newest.
+  Outdated TakeOutdated();
 
  private:
   struct Entry {
@@ -44,13 +53,16 @@ class TraceFileSeries {
     datetime_t written;
   };
 
+  result_t OpenFolder();
   void List();
   result_t TryBegin(const wstring_t& stem, MappedText& text);
   int NextIndex(const wstring_t& stem) const;
   result_t NumberNewest(const wstring_t& name);
-  wstring_t PathOf(const wstring_t& name) const { return folder_ + name; }
+  // Whether another user has a file of that name, which is left alone.
+  bool IsTaken(const wstring_t& name) const;
 
-  wstring_t folder_;  // with a separator at its end
+  const wstring_t path_;
+  std::shared_ptr<const platform::Folder> folder_;  // opened anew for each file
   TraceFileNames names_;
   const std::uint32_t maximum_files_;
   const std::uint64_t maximum_total_size_;

@@ -1,6 +1,7 @@
 #include "oxu/tracing/trace_file/rotating_file_channel.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <map>
@@ -12,6 +13,7 @@
 #include "oxu/tracing/trace_file/open_trace_file.h"
 #include "oxu/tracing/trace_file/rotating_file_channel_factory.h"
 #include "oxu/tracing/trace_file/rotation.h"
+#include "platform/process/identity.h"
 #include "support/child_process.h"
 #include "support/failing_memory/failing_memory.h"
 #include "support/temporary_folder.h"
@@ -32,7 +34,7 @@ class RotatingFileChannelTest : public testing::Test {
 
   void Write(std::string_view message, datetime_t time = datetime::Current(),
              result_t result = sOk) {
-    if (!channel_) channel_ = MakeObject<RotatingFileChannel>(settings_, false);
+    if (!channel_) channel_ = MakeObject<RotatingFileChannel>(settings_, shared_);
     const TraceChannelRecord record = Line(message, time);
     EXPECT_EQ(channel_->Write(&record), result) << message;
   }
@@ -67,6 +69,7 @@ class RotatingFileChannelTest : public testing::Test {
 
   TemporaryFolder folder_;
   RotatingFileChannelSettings settings_;
+  bool shared_ = false;
   ObjectPtr<RotatingFileChannel> channel_;
 };
 
@@ -248,6 +251,46 @@ TEST_F(RotatingFileChannelTest, FilesAreForWhomTheDescriptorSays) {
   struct stat status;
   ASSERT_EQ(stat((folder_.path() / "logs/t.log").c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0644u);
+}
+
+TEST_F(RotatingFileChannelTest, ASharedFolderIsNotLookedForBehindLinks) {
+  shared_ = true;
+  settings_.maximum_file_size = 1;
+  Write("first");
+  std::filesystem::rename(folder_.path() / "logs", folder_.path() / "elsewhere");
+  std::filesystem::create_symlink("elsewhere", folder_.path() / "logs");
+  Write("second", datetime::Current(), eAccessDenied);
+}
+
+constexpr platform::UserIdentity kSomebody{54321, 54321, {}};
+
+TEST_F(RotatingFileChannelTest, FilesOfOthersInASharedFolderAreLeftAlone) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give a file to somebody";
+  shared_ = true;
+  settings_.naming = kTraceFileFixed;
+  settings_.continue_newest = true;
+  settings_.maximum_files = 1;
+  settings_.maximum_file_size = 1;
+  for (const char* name : {"t.log", "t_0003.log"}) {
+    Put(name, "theirs");
+    ASSERT_EQ(chown((folder_.path() / "logs" / name).c_str(), kSomebody.user, kSomebody.group), 0);
+  }
+  for (const char* line : {"1", "2", "3"}) Write(line);
+  EXPECT_THAT(Files(), ElementsAre(Pair("t.log", ElementsAre("theirs")),
+                                   Pair("t_0003.log", ElementsAre("theirs")),
+                                   Pair(testing::_, ElementsAre("3"))));
+}
+
+// Or he could see to it that the log doesn't tell what he does.
+TEST_F(RotatingFileChannelTest, AThreadThatActsForAClientBeginsFilesAsTheProcess) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can act for somebody";
+  settings_.maximum_file_size = 1;
+  settings_.maximum_files = 1;
+  Write("first");
+  ASSERT_EQ(platform::ImpersonateUser(kSomebody), platform::kNoError);
+  Write("second");
+  ASSERT_EQ(platform::RevertToProcess(), platform::kNoError);
+  EXPECT_THAT(Files(), ElementsAre(Pair(testing::_, ElementsAre("second"))));
 }
 
 TEST_F(RotatingFileChannelTest, FlushNeedsAnOpenFile) {
