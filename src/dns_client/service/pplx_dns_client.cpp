@@ -220,7 +220,6 @@ result_t PplxDnsClient::CreateSyncDohResolverFor(ISyncDohResolverFactory* owner,
   });
 }
 
-// With the lock held.
 HostIpUsage PplxDnsClient::FindHostIpUsage(string_view_t host) {
   if (!settings_.configSettings) return {};
   for (const HostIpUsage& usage : settings_.configSettings->hostIpUsage) {

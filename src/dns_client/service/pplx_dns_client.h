@@ -57,7 +57,10 @@ class PplxDnsClient : public oxu::ObjectBase, public DnsClientInterfaces {
                                          ISyncDohResolver** resolver);
 
  private:
+  // Needs the lock.
   HostIpUsage FindHostIpUsage(oxu::string_view_t host);
+
+  // These are called without the lock.
   bool IsIpv6Disabled() const;
   oxu::result_t ResolveSync(oxu::string_view_t host, std::uint32_t cache_mode,
                             std::uint32_t timeout_ms, oxu::vector_t<oxu::string_t>* addresses,

@@ -82,7 +82,7 @@ struct Waitable::Place {
   Place* before = nullptr;
   Place* after = nullptr;
 
-  // With the thing's lock held.
+  // These need the thing's lock.
   void Enter() {
     before = thing->last_;
     (before ? before->after : thing->first_) = this;

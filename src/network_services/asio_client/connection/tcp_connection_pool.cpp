@@ -72,7 +72,6 @@ void TcpConnectionPool::ReleaseConnection(std::shared_ptr<TcpSocket> connection)
   if (!std::exchange(timer_armed_, true)) StartEpochInterval();
 }
 
-// REQUIRES: the lock is held.
 void TcpConnectionPool::StartEpochInterval() {
   Trace(tracer_, kTraceInfo) << "StartEpochInterval()";
   std::exchange(timer_, CancellationSource()).RequestStop();

@@ -35,7 +35,10 @@ class TcpConnectionPool : public std::enable_shared_from_this<TcpConnectionPool>
     std::size_t low_water = 0;
   };
 
+  // Needs the lock.
   void StartEpochInterval();
+
+  // Called without the lock.
   void FreeStaleConnections();
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;

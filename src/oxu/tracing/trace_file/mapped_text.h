@@ -47,18 +47,20 @@ class MappedText {
  private:
   static constexpr std::uint64_t kNever = std::numeric_limits<std::uint64_t>::max();
 
+  // Called without the lock of the view.
   enum class Placed { kYes, kNearEnd, kNoRoom, kFailed };
   Placed Place(std::span<const std::string_view> texts, std::size_t length);
 
+  // These are called without any lock.
   result_t PlaceExtending(std::span<const std::string_view> texts, std::size_t length);
   void ExtendAhead();
 
-  // Called with the view locked alone. Returns the size.
-  std::uint64_t TakeBack();
-
-  // These two are called with `extending_` locked.
+  // These need the lock `extending_`.
   result_t Extend(std::size_t room);
   void FollowFile();
+
+  // Needs the lock of the view, alone. Returns the size.
+  std::uint64_t TakeBack();
 
   std::mutex extending_;  // for who uses the file or replaces the view
   filesystem::File file_;
