@@ -17,18 +17,27 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
                                  .scope = "fullname:URI:http://crl.test/1,onlyuser:TRUE"});
 
   const auto tracer = MakeObject<CollectingTracer>();
-  const std::shared_ptr<Crl> crl =
-      Crl::Read(tracer, Memo::Get()->bio_method,
-                MakeObject<MemoryIO>(MakeInput(data, size, sample)).get(), "");
-  if (!crl) return 0;
-  const auto clears = [&] {
+  const auto clears = [&](const std::string& list) {
     CertificateStatus status = CertificateStatus::kUnknown;
-    Guarded(
-        [&] { status = VerifyCrl(tracer, authority.leaf.x509(), *crl, authority.verification()); });
+    Guarded([&] {
+      const auto crl =
+          Crl::Read(tracer, Memo::Get()->bio_method, MakeObject<MemoryIO>(list).get(), "");
+      if (!crl) return;
+      status = VerifyCrl(tracer, authority.leaf.x509(), *crl, authority.verification());
+    });
     return status == CertificateStatus::kGood;
   };
-  if (clears()) std::abort();
-  X509_CRL_sign(crl->get(), authority.issuer.key(), ::EVP_sha256());
-  clears();
+  const std::string input = MakeInput(data, size, sample);
+  if (clears(input)) std::abort();
+
+  const auto* bytes = reinterpret_cast<const std::uint8_t*>(input.data());
+  const std::unique_ptr<X509_CRL, decltype(&::X509_CRL_free)> list(
+      ::d2i_X509_CRL(nullptr, &bytes, static_cast<long>(input.size())), ::X509_CRL_free);
+  if (!list) return 0;
+  ::X509_CRL_sign(list.get(), authority.issuer.key(), ::EVP_sha256());
+  std::string anew(std::max(::i2d_X509_CRL(list.get(), nullptr), 0), '\0');
+  auto* end = reinterpret_cast<std::uint8_t*>(anew.data());
+  ::i2d_X509_CRL(list.get(), &end);
+  clears(anew);
   return 0;
 }

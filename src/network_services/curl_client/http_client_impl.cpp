@@ -456,6 +456,9 @@ ObjectPtr<oxu::ITaskHandle> HttpClientImpl::StartDownload(
   resolvers.use_dns_client_for_proxy |= options.useDnsClientForProxy;
   resolvers.disable_fallback |= options.disableFallbackToSystemDnsResolver;
   if (options.proxySettings) settings->custom_proxy = options.proxySettings;
+  // What is downloaded carries its own signature, so any server may send it.
+  settings->tls =
+      std::make_shared<TlsSettings>(tracer(), TlsOptions{.strategy = kDontUseCaCertificates});
 
   const Controller controller =
       MakeController(settings, {.url = std::move(url),
@@ -463,7 +466,8 @@ ObjectPtr<oxu::ITaskHandle> HttpClientImpl::StartDownload(
                                 .params = download.params,
                                 .input = ObjectPtr(download.body),
                                 .output = ObjectPtr(download.answer),
-                                .callback = WrapCallback(tracer(), download.handler)});
+                                .callback = WrapCallback(tracer(), download.handler),
+                                .longest_time = download.longest_time});
   ObjectPtr<oxu::ITaskHandle> operation = MakeOperationController(controller.get());
   controller->StartRequest();
   return operation;

@@ -94,6 +94,7 @@ Request::Request(const RequestLog& log, ClientContext client, RequestDescription
       resolvers(settings.resolvers),
       bodies(log, std::move(description.input), std::move(description.output)),
       callback(std::move(description.callback)),
+      longest_time(description.longest_time),
       timings(log.tracer()) {
   CheckHeaders(params.HeaderFields);
   if (!accept_encoding.empty()) CheckHeaders({{"Accept-Encoding", string_t(accept_encoding)}});
@@ -142,8 +143,15 @@ void Request::Redirect(CurlUrl location) {
   if (!host_for_cert.empty()) AddHeaderUnlessGiven("Host", url.HostHeader(host_for_cert));
 }
 
+std::uint32_t Request::RemainingTime() const {
+  if (longest_time == 0) return UINT32_MAX;
+  const std::uint64_t elapsed = timings.ElapsedMilliseconds();
+  return elapsed < longest_time ? longest_time - static_cast<std::uint32_t>(elapsed) : 1;
+}
+
 std::uint32_t Request::ConnectTimeout() const {
-  return params.ConnectionTimeOut != 0 ? params.ConnectionTimeOut : 30'000;
+  return std::min(params.ConnectionTimeOut != 0 ? params.ConnectionTimeOut : 30'000,
+                  RemainingTime());
 }
 
 HttpRequestInfo Request::Info(HttpRequestParams of_request) const {

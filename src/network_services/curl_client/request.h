@@ -28,6 +28,7 @@ struct RequestDescription {
   oxu::ObjectPtr<oxu::IIO> input = {};
   oxu::ObjectPtr<oxu::IIO> output = {};
   oxu::ObjectPtr<IHttpRequestCallback> callback = {};
+  std::uint32_t longest_time = 0;  // of all of it, in milliseconds; 0 for no limit
 };
 
 // Those of the host that a request uses; only the session cache must be there.
@@ -59,6 +60,8 @@ struct Request {
   }
   HttpRequestInfo Info(HttpRequestParams of_request) const;
   void TraceDescription() const;
+  // Of `longest_time`; never 0.
+  std::uint32_t RemainingTime() const;
 
   const RequestLog& log;
   const ClientContext context;
@@ -76,6 +79,7 @@ struct Request {
   ResolverSet resolvers;
   BodyStreams bodies;
   oxu::ObjectPtr<IHttpRequestCallback> callback;
+  const std::uint32_t longest_time;
   HttpRequestTimings timings;
   VerificationErrors https_errors;
 

@@ -56,7 +56,10 @@ std::vector<std::pair<std::string, std::string>> Extensions(bool is_ca,
       {"crlDistributionPoints", List(options.crl_urls, "URI:")},
       {"tlsfeature", options.must_staple ? "status_request" : ""},
   };
-  extensions.insert(extensions.end(), options.extensions.begin(), options.extensions.end());
+  for (const auto& given : options.extensions) {
+    std::erase_if(extensions, [&](const auto& usual) { return usual.first == given.first; });
+    extensions.push_back(given);
+  }
   std::erase_if(extensions, [](const auto& extension) { return extension.second.empty(); });
   return extensions;
 }
@@ -67,6 +70,8 @@ TestCertificate::TestCertificate(const TestCertificate* issuer, const std::strin
                                  const CertificateOptions& options)
     : key_(options.rsa_bits != 0
                ? EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", std::size_t{options.rsa_bits})
+           : options.curve == "ED25519"
+               ? EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519")
                : EVP_PKEY_Q_keygen(nullptr, nullptr, "EC", options.curve.c_str()),
            EVP_PKEY_free),
       certificate_(X509_new(), X509_free),

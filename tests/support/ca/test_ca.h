@@ -27,7 +27,7 @@ struct CertificateOptions {
   std::string common_name = {};
   std::string curve = "P-256";
   unsigned rsa_bits = 0;          // not 0: an RSA key in place of the curve's, which takes long
-  std::string digest = "SHA256";  // of the issuer's signature
+  std::string digest = "SHA256";  // of the issuer's signature; empty for an issuer with ED25519
   // From now.
   std::chrono::seconds not_before = -std::chrono::hours(24);
   std::chrono::seconds not_after = std::chrono::hours(24 * 30);
@@ -35,7 +35,8 @@ struct CertificateOptions {
   std::vector<std::string> crl_urls = {};
   bool must_staple = false;
   std::string extended_key_usage = "serverAuth,clientAuth";  // empty for none; a CA gets none
-  // More, as OpenSSL's configuration files write them: {"nameConstraints", "permitted;DNS:a.test"}.
+  // More, or others in place of the usual ones, as OpenSSL's configuration files write them:
+  // {"nameConstraints", "permitted;DNS:a.test"}.
   std::vector<std::pair<std::string, std::string>> extensions = {};
 };
 

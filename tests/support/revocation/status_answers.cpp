@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include <openssl/ocsp.h>
+#include <openssl/rsa.h>
 #include <openssl/x509v3.h>
 
 namespace oxu {
@@ -32,11 +33,27 @@ std::string ToDer(const std::shared_ptr<T>& object, int (*encode)(const T*, unsi
   return bytes;
 }
 
+std::shared_ptr<X509_EXTENSION> OddExtension() {
+  const auto kind = Own(OBJ_txt2obj("1.2.3.4", 1), ASN1_OBJECT_free);
+  const auto value = Own(ASN1_OCTET_STRING_new(), ASN1_OCTET_STRING_free);
+  return Own(X509_EXTENSION_create_by_OBJ(nullptr, kind.get(), 1, value.get()),
+             X509_EXTENSION_free);
+}
+
 void Revoke(X509_CRL* list, ASN1_INTEGER* serial, ASN1_TIME* time) {
   X509_REVOKED* const entry = X509_REVOKED_new();
   X509_REVOKED_set_serialNumber(entry, serial);
   X509_REVOKED_set_revocationDate(entry, time);
   X509_CRL_add0_revoked(list, entry);
+}
+
+void Sign(X509_CRL* list, EVP_PKEY* key, bool pss) {
+  const auto context = Own(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  EVP_PKEY_CTX* settings = nullptr;
+  const bool hashes = !EVP_PKEY_is_a(key, "ED25519");
+  EVP_DigestSignInit(context.get(), &settings, hashes ? EVP_sha256() : nullptr, nullptr, key);
+  if (pss) EVP_PKEY_CTX_set_rsa_padding(settings, RSA_PKCS1_PSS_PADDING);
+  X509_CRL_sign_ctx(list, context.get());
 }
 
 }  // namespace
@@ -54,6 +71,12 @@ std::string MakeOcspAnswer(const TestCertificate& certificate, const OcspOptions
   OCSP_basic_add1_status(basic.get(), id.get(), options.status, OCSP_REVOKED_STATUS_KEYCOMPROMISE,
                          At(options.this_update).get(), At(options.this_update).get(),
                          At(options.next_update).get());
+  if (options.second_status) {
+    OCSP_basic_add1_status(basic.get(), id.get(), *options.second_status,
+                           OCSP_REVOKED_STATUS_KEYCOMPROMISE, At(options.this_update).get(),
+                           At(options.this_update).get(), At(options.next_update).get());
+  }
+  if (options.odd) OCSP_BASICRESP_add_ext(basic.get(), OddExtension().get(), -1);
   OCSP_basic_sign(basic.get(), signer.x509(), signer.key(), EVP_sha256(), nullptr,
                   options.signer ? 0 : OCSP_NOCERTS);
   return ToDer(
@@ -90,7 +113,12 @@ std::string MakeCrl(const TestCertificate& issuer, const CrlOptions& options) {
                            X509_EXTENSION_free);
     X509_CRL_add_ext(list.get(), scope.get(), -1);
   }
-  X509_CRL_sign(list.get(), options.signer.value_or(issuer).key(), EVP_sha256());
+  if (options.odd) X509_CRL_add_ext(list.get(), OddExtension().get(), -1);
+  if (options.odd_entry) {
+    X509_REVOKED* const entry = sk_X509_REVOKED_value(X509_CRL_get_REVOKED(list.get()), 0);
+    X509_REVOKED_add_ext(entry, OddExtension().get(), -1);
+  }
+  Sign(list.get(), options.signer.value_or(issuer).key(), options.pss);
   return ToDer(list, i2d_X509_CRL);
 }
 

@@ -21,6 +21,8 @@ struct OcspOptions {
   std::chrono::seconds this_update = -std::chrono::hours(1);  // also the time of a revocation
   std::optional<std::chrono::seconds> next_update = std::chrono::hours(24);
   std::optional<TestCertificate> signer = {};  // in place of the issuer; it is sent along
+  std::optional<Status> second_status = {};    // a second entry for the certificate
+  bool odd = false;                            // has a critical extension that nobody knows
 };
 
 std::string MakeOcspAnswer(const TestCertificate& certificate, const OcspOptions& options = {});
@@ -33,6 +35,9 @@ struct CrlOptions {
   std::optional<TestCertificate> signer = {};  // whose key signs in place of the issuer's
   std::string scope = {};  // the issuing distribution point, as OpenSSL's configuration writes it
   bool delta = false;
+  bool odd = false;  // has a critical extension that nobody knows
+  bool odd_entry = false;
+  bool pss = false;  // signed with RSA-PSS
 };
 
 std::string MakeCrl(const TestCertificate& issuer, const CrlOptions& options = {});

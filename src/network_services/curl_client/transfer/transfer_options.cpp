@@ -161,6 +161,7 @@ void PrepareCurlRequest(CurlRequestHandles& handles, const Request& request,
   }
   SetKeepAlive(handles, request);
   SetTimeouts(handles, request);
+  if (request.longest_time != 0) handles.Set(CURLOPT_TIMEOUT_MS, request.RemainingTime());
   handles.Set(CURLOPT_NOSIGNAL, true);
   handles.Set(CURLOPT_DNS_CACHE_TIMEOUT, 0);
   // Else a transfer that ends during its lookup has all others wait for the resolver's thread.

@@ -72,6 +72,14 @@ ObjectPtr<ICertRevokeCache> GetCache(IServiceLocator* locator) {
   return cache;
 }
 
+// What is downloaded carries its own signature, so any server may send it.
+network_casablanca::HttpClientSettings ForDownloads(
+    network_casablanca::HttpClientSettings settings) {
+  settings.caCertificates = {};
+  settings.serverAuthenticationStrategy = kDontUseCaCertificates;
+  return settings;
+}
+
 }  // namespace
 
 class AsyncCertRevokeFacade::AsyncCertRevokeFacadeImpl {
@@ -82,7 +90,7 @@ class AsyncCertRevokeFacade::AsyncCertRevokeFacadeImpl {
         tracer_(MakePrefixTracer("certrevoke", tracer)),
         cache_(GetCache(locator)),
         io_(CreateIoContextThreadPool(locator, u"certrev")),
-        client_(locator, io_, settings) {
+        client_(locator, io_, ForDownloads(settings)) {
     Trace(tracer_, kTraceInfo) << "AsyncCertRevokeFacadeImpl " << this;
   }
 

@@ -2,10 +2,12 @@
 
 #include <oxu/network_services/http/http_errors.h>
 
+#include "network_services/revocation/status/download_turn.h"
 #include "network_services/socket/trace_prefix.h"
 #include "oxu/runtime/io/memory_io.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
+#include "oxu/threading/io_context/timeout.h"
 
 namespace network_services::certificate_revocation_checker {
 namespace {
@@ -164,8 +166,18 @@ Step<CertificateStatus> CertRevokeRequest::Ask(Source source) {
           ? MakeOcspQuery(helpers_, pki_url_, certificate, chain_.issuer(current_), verification)
           : MakeCrlQuery(helpers_, pki_url_, certificate, verification);
   if (cache_only_) co_return query->AnswerFromCache().value_or(CertificateStatus::kUnknown);
-  const std::optional<CertificateStatus> known = query->AnswerWithoutDownload();
+  std::optional<CertificateStatus> known = query->AnswerWithoutDownload();
   if (known) co_return *known;
+
+  DownloadTurn turn(query->list_key());
+  if (!query->list_key().empty()) {
+    const Completion<> come;
+    turn.Enter([come] { come.Set(); });
+    const Task<> waiting = UntilStopped(come.GetTask(), stop_.GetToken());
+    co_await waiting;
+    known = query->AnswerWithoutDownload();
+    if (known) co_return *known;
+  }
 
   HttpResponse response;
   try {
@@ -196,12 +208,23 @@ Step<HttpResponse> CertRevokeRequest::Download(const StatusQuery& query,
   request.body.output = CreateIioOutputStream(download.answer.get(), owner_.io.GetWeakScheduler());
   request.maxRedirectsCount = http_client::HttpRequestParams().MaximumRedirectsCount;
   if (proxy_) request.customProxySettings = *proxy_;
+  request.connectTimeout = download.longest_silence;
+  request.requestTimeout = download.longest_silence;
 
-  const Task<HttpResponse> exchange =
-      owner_.client.AddRequest(std::move(request), stop_.GetToken(), tracer_.get());
-  const HttpResponse response = co_await exchange;
-  co_await response->bodyDone;
-  co_return response;
+  const CancellationToken caller = stop_.GetToken();
+  const CancellationSource source(caller);
+  const Timeout limit(owner_.io, tracer_, source, download.longest_time);
+  try {
+    const Task<HttpResponse> exchange =
+        owner_.client.AddRequest(std::move(request), source.GetToken(), tracer_.get());
+    const HttpResponse response = co_await exchange;
+    co_await response->bodyDone;
+    co_return response;
+  } catch (...) {
+    if (!IsTimedOut(source, caller)) throw;
+    TraceCurrentException(tracer_, nullptr);
+    ThrowCheckResultFailed(eTimeout);
+  }
 }
 
 CertificateStatus CertRevokeRequest::Answered(StatusQuery& query,

@@ -1,11 +1,25 @@
-// A stream that refuses to grow beyond a limit: where an answer from anyone is written.
+// Where an answer from anyone is written.
 #pragma once
 
 #include <oxu/runtime/implements.h>
 #include <oxu/runtime/io.h>
 
+#include "oxu/runtime/io/buffer_io.h"
+
 namespace network_services::certificate_revocation_checker {
 
+// In memory. It outlives the query when the client holds on to it.
+class AnswerBuffer : public oxu::BufferIO {
+ public:
+  AnswerBuffer() { Init(bytes_); }
+
+  oxu::byte_range_t bytes() const { return bytes_; }
+
+ private:
+  oxu::vector_t<std::uint8_t> bytes_;
+};
+
+// Refuses to grow beyond a limit.
 class BoundedIO : public oxu::Implements<oxu::IIO> {
  public:
   BoundedIO(oxu::ObjectPtr<oxu::IIO> inner, std::uint64_t limit)
@@ -35,8 +49,10 @@ class BoundedIO : public oxu::Implements<oxu::IIO> {
   oxu::result_t GetSize(std::uint64_t* size) override { return inner_->GetSize(size); }
   oxu::result_t Flush() override { return inner_->Flush(); }
 
+ protected:
+  oxu::ObjectPtr<oxu::IIO> inner_;
+
  private:
-  const oxu::ObjectPtr<oxu::IIO> inner_;
   const std::uint64_t limit_;
 };
 

@@ -6,8 +6,51 @@ namespace network_services::certificate_revocation_checker {
 namespace {
 
 constexpr std::uint64_t kLongestCrl = 256 << 20;
+constexpr std::uint32_t kLongestCrlSilence = 10'000;
+constexpr std::uint32_t kLongestCrlTime = 60'000;
 constexpr std::string_view kContentTypes[] = {"application/pkix-crl", "application/x-pkcs7-crl",
                                               "application/octet-stream"};
+
+// Where the disk has no room for the list, it is judged in memory.
+class CrlBody : public BoundedIO {
+ public:
+  explicit CrlBody(ObjectPtr<CachedCrlIO> file)
+      : BoundedIO(file ? ObjectPtr<IIO>(file) : Object<AnswerBuffer>::New(), kLongestCrl),
+        file_(std::move(file)) {}
+
+  // Null when the list is in memory.
+  CachedCrlIO* file() const { return file_.get(); }
+
+  result_t Write(const void* data, std::uint32_t size, std::uint32_t* written) override {
+    std::uint64_t position = 0;
+    if (const result_t result = GetPosition(&position); Failed(result)) return result;
+    const result_t result = BoundedIO::Write(data, size, written);
+    if (Succeeded(result) || result == eFileTooBig || !file_) return result;
+    if (const result_t moved = MoveToMemory(position); Failed(moved)) return moved;
+    return BoundedIO::Write(data, size, written);
+  }
+
+ private:
+  result_t MoveToMemory(std::uint64_t size) {
+    return Guarded([&] {
+      const ObjectPtr<IIO> memory = Object<AnswerBuffer>::New();
+      std::vector<std::uint8_t> piece(64 << 10);
+      ThrowIfFailed(file_->Seek(kSeekBegin, 0, nullptr));
+      while (size > 0) {
+        std::uint32_t count = 0;
+        const std::uint32_t wanted = std::min<std::uint64_t>(size, piece.size());
+        ThrowIfFailed(file_->Read(piece.data(), wanted, &count));
+        if (count == 0) ThrowCheckFailed();
+        ThrowIfFailed(memory->Write(piece.data(), count, &count));
+        size -= count;
+      }
+      inner_ = memory;
+      file_.reset();
+    });
+  }
+
+  ObjectPtr<CachedCrlIO> file_;
+};
 
 class CrlQuery final : public StatusQuery {
  public:
@@ -18,10 +61,15 @@ class CrlQuery final : public StatusQuery {
   }
 
   std::string_view kind() const override { return "CRL"; }
+  std::string list_key() const override {
+    std::string key(std::string_view{url_});
+    AppendToKey(key, &helpers_.cache());
+    return key;
+  }
 
   AcceptedStatus Accept(const Freshness& freshness) override {
     const std::shared_ptr<Crl> crl =
-        Crl::Read(tracer(), helpers_.memo().bio_method, file_.get(), "crl from from bio error ");
+        Crl::Read(tracer(), helpers_.memo().bio_method, body_.get(), "crl from from bio error ");
     if (!crl) ThrowCheckFailed();
     Line(tracer(), kTraceDebug) << "CRL has been downloaded from url: " << url_;
     const CertificateStatus status = VerifyCrl(tracer(), certificate_, *crl, verification_);
@@ -30,10 +78,8 @@ class CrlQuery final : public StatusQuery {
       Line(tracer(), kTraceWarning) << "The CRL from " << url_ << " is older than the cached one";
       return {status == CertificateStatus::kRevoked ? status : *cached(), sOk};
     }
-    // A CRL that can't be kept has served all the same.
     if (const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl)) {
-      helpers_.cache().StoreCRLFile(url_, *next_update, time(), freshness.etag, freshness.max_age,
-                                    file_.get());
+      Keep(crl, {*next_update, time(), freshness.etag, freshness.max_age});
     }
     return {status, sOk};
   }
@@ -43,40 +89,83 @@ class CrlQuery final : public StatusQuery {
   }
 
  private:
+  // The nearest next request needs a list that can't be stored, too.
+  void Keep(const std::shared_ptr<Crl>& crl, const StatusInfo& info) const {
+    if (body_->file() &&
+        Succeeded(helpers_.cache().StoreCRLFile(url_, info.validTill, info.creationTime, info.etag,
+                                                info.maxAge, body_->file()))) {
+      return;
+    }
+    std::uint64_t size = 0;
+    body_->GetSize(&size);
+    helpers_.memo().unstored_crls.Add(list_key(),
+                                      std::make_shared<UnstoredCrl>(UnstoredCrl{crl, info}), size);
+  }
+
   std::optional<CertificateStatus> FindInCache(StatusInfo* info) override {
-    const std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), info);
+    StatusInfo found;
+    std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), &found);
+    if (!crl) {
+      const auto unstored = helpers_.memo().unstored_crls.Find(list_key());
+      if (unstored && time() <= unstored->info.validTill) {
+        crl = unstored->crl;
+        found = unstored->info;
+      }
+    }
     if (!crl) {
       Line(tracer(), kTraceDebug) << " CRL was NOT found in cache: " << url_;
       return std::nullopt;
     }
-    Line(tracer(), kTraceDebug) << " CRL was found in cache: " << url_ << " " << *info;
+    Line(tracer(), kTraceDebug) << " CRL was found in cache: " << url_ << " " << found;
+    std::optional<CertificateStatus> status;
+    const result_t usable = Guarded(
+        tracer(), kTag, [&] { status = VerifyCrl(tracer(), certificate_, *crl, verification_); });
+    if (Failed(usable)) {
+      CountApart();
+      return std::nullopt;
+    }
     cached_last_update_ = GetLastUpdateTimeFromCrl(nullptr, *crl);
-    return VerifyCrl(tracer(), certificate_, *crl, verification_);
+    *info = std::move(found);
+    return status;
+  }
+
+  // A CA that was made anew publishes its list where the old one did. That the old list was fetched
+  // just now holds no request back for the new one.
+  void CountApart() {
+    std::uint8_t digest[EVP_MAX_MD_SIZE];
+    unsigned size = 0;
+    if (X509_digest(certificate_, EVP_sha256(), digest, &size) != 1) ThrowCheckFailed();
+    counted_as_ = url_ + "#" + text::BytesToHex(digest, size);
   }
 
   bool MayRequest() const override {
-    const bool may = helpers_.cache().IsItPossibleToMakeCRLRequestTo(url_, time()) == sOk;
+    const bool may = helpers_.cache().IsItPossibleToMakeCRLRequestTo(counted_as_, time()) == sOk;
     Line(tracer(), kTraceDebug) << "IsItPossibleToMakeCRLRequestTo " << url_ << " "
                                 << (may ? "yes" : "no");
     return may;
   }
 
-  void UpdateRequestInfo() const override { helpers_.cache().UpdateCrlRequestInfo(url_, time()); }
+  void UpdateRequestInfo() const override {
+    helpers_.cache().UpdateCrlRequestInfo(url_, time());
+    if (counted_as_ != url_) helpers_.cache().UpdateCrlRequestInfo(counted_as_, time());
+  }
 
   Download MakeDownload() override {
     wstring_t folder;
-    if (const result_t result = helpers_.cache().GetTempCrlFolder(&folder); Failed(result)) {
-      ThrowCheckResultFailed(result);
+    ObjectPtr<CachedCrlIO> file;
+    if (Succeeded(helpers_.cache().GetTempCrlFolder(&folder))) {
+      Object<CachedCrlIO>::CreateInstance(helpers_.locator(), file, folder);
     }
-    ThrowIfFailed(Object<CachedCrlIO>::CreateInstance(helpers_.locator(), file_, folder));
+    body_ = Object<CrlBody>::New(std::move(file));
     return {
-        http_client::RequestType::kGet, {}, nullptr, Object<BoundedIO>::New(file_, kLongestCrl)};
+        http_client::RequestType::kGet, {}, nullptr, body_, kLongestCrlSilence, kLongestCrlTime};
   }
 
   std::span<const std::string_view> content_types() const override { return kContentTypes; }
 
   std::optional<datetime_t> cached_last_update_;
-  ObjectPtr<CachedCrlIO> file_;
+  string_t counted_as_ = url_;
+  ObjectPtr<CrlBody> body_;
 };
 
 }  // namespace

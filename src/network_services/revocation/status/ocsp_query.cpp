@@ -1,6 +1,5 @@
 #include "network_services/revocation/status/bounded_io.h"
 #include "network_services/revocation/status/status_query.h"
-#include "oxu/runtime/io/buffer_io.h"
 #include "oxu/runtime/io/memory_io.h"
 #include "oxu/runtime/object/object.h"
 
@@ -8,18 +7,8 @@ namespace network_services::certificate_revocation_checker {
 namespace {
 
 constexpr std::uint64_t kLongestAnswer = 1 << 20;
+constexpr std::uint32_t kLongestOcspTime = 10'000;
 constexpr std::string_view kOcspContentTypes[] = {"application/ocsp-response"};
-
-// Outlives the query when the client holds on to it.
-class AnswerBuffer : public BufferIO {
- public:
-  AnswerBuffer() { Init(bytes_); }
-
-  oxu::byte_range_t bytes() const { return bytes_; }
-
- private:
-  vector_t<std::uint8_t> bytes_;
-};
 
 class OcspQuery final : public StatusQuery {
  public:
@@ -80,7 +69,9 @@ class OcspQuery final : public StatusQuery {
     return {http_client::RequestType::kPost,
             {{"Content-Type", "application/ocsp-request"}},
             Object<MemoryIO>::New(std::string(request.begin(), request.end())),
-            Object<BoundedIO>::New(answer_, kLongestAnswer)};
+            Object<BoundedIO>::New(answer_, kLongestAnswer),
+            kLongestOcspTime,
+            kLongestOcspTime};
   }
 
   std::span<const std::string_view> content_types() const override { return kOcspContentTypes; }

@@ -1,6 +1,7 @@
 // Asking one source for the status of one certificate, with any HTTP client:
 //
 //   if (const auto status = query.AnswerWithoutDownload()) return *status;
+//   ...                                                   // its turn; then the line above again
 //   const Download download = query.PrepareDownload();
 //   ...                                                   // the transfer
 //   status 200: query.Accept(freshness)      304 or a failure: query.cached(), query.Confirm(...)
@@ -23,6 +24,9 @@ class StatusQuery {
     http_client::HttpHeaders headers;
     ObjectPtr<IIO> body;    // null for none
     ObjectPtr<IIO> answer;  // refuses more than an answer may take
+    // In milliseconds. A source that is silent or slow must not hold up those that wait for it.
+    std::uint32_t longest_silence;
+    std::uint32_t longest_time;
   };
 
   virtual ~StatusQuery() = default;
@@ -31,6 +35,9 @@ class StatusQuery {
   const string_t& url() const { return url_; }
   datetime_t time() const { return verification_.time; }
   virtual std::string_view kind() const = 0;  // "OCSP" or "CRL"
+  // The same for all that need the same list, which a DownloadTurn is taken for. Empty when the
+  // answer is about one certificate only.
+  virtual std::string list_key() const { return {}; }
 
   // The cached status, when that is fresh or the source may not be asked again yet. Raises when it
   // may not and nothing is cached, and for a URL that is not of HTTP.

@@ -2,9 +2,11 @@
 
 #include <oxu/network_services/http/http_errors.h>
 
+#include "network_services/revocation/status/download_turn.h"
 #include "network_services/revocation/status/status_query.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/sync/guards.h"
+#include "platform/threads/event.h"
 
 namespace network_services::certificate_revocation_checker {
 namespace {
@@ -24,12 +26,19 @@ void Report(TracerRef tracer, IRevocationRequestCallback& callback, Find find) {
 // certificates may be gone afterwards.
 class ResponseHandler : public Implements<IHttpRequestCallbackA, IExtendedRequestInfoCallback> {
  public:
-  ResponseHandler(std::unique_ptr<StatusQuery> query, IRevocationRequestCallback* callback)
-      : tracer_(query->helpers().tracer()), query_(std::move(query)), callback_(callback) {}
+  ResponseHandler(std::unique_ptr<StatusQuery> query, IRevocationRequestCallback* callback,
+                  std::function<void()> ended)
+      : tracer_(query->helpers().tracer()),
+        query_(std::move(query)),
+        callback_(callback),
+        ended_(std::move(ended)) {}
 
   result_t RequestCompleted(result_t result, const HttpResponseView* response) override {
     const ObjectPtr<IRevocationRequestCallback> callback = std::move(callback_);
     if (!callback) return sOk;
+    const ScopeGuard end([ended = std::move(ended_)] {
+      if (ended) ended();
+    });
     Report(tracer_, *callback, [&] {
       const std::unique_ptr<StatusQuery> query = std::move(query_);
       const ScopeGuard record([&] { query->RecordRequest(result); });
@@ -98,6 +107,110 @@ class ResponseHandler : public Implements<IHttpRequestCallbackA, IExtendedReques
   const ObjectPtr<ITracer> tracer_;
   std::unique_ptr<StatusQuery> query_;
   ObjectPtr<IRevocationRequestCallback> callback_;
+  std::function<void()> ended_;
+};
+
+// How a client downloads.
+struct Sender {
+  StartDownload start;
+  RevocationRequestSettings settings;
+  HttpRequestParams params;
+
+  // `ended` is called after the callback.
+  ObjectPtr<IAsyncRequest> Send(std::unique_ptr<StatusQuery> query,
+                                IRevocationRequestCallback* callback,
+                                std::function<void()> ended = {}) const {
+    const string_t url = query->url();
+    const StatusQuery::Download download = query->PrepareDownload();
+    HttpRequestParams limited = params;
+    limited.ConnectionTimeOut = download.longest_silence;
+    limited.RequestTimeOut = download.longest_silence;
+    for (const HttpHeaderItem& header : download.headers) limited.HeaderFields.push_back(header);
+    const auto handler = Object<ResponseHandler>::New(std::move(query), callback, std::move(ended));
+    return start({settings, url, download.type, std::move(limited), download.longest_time,
+                  download.body.get(), download.answer.get(), handler.get()});
+  }
+};
+
+// A download that waits for its turn, and may find then that it isn't needed any more.
+class QueuedRequest : public Implements<IAsyncRequest> {
+ public:
+  QueuedRequest(Sender sender, std::unique_ptr<StatusQuery> query,
+                IRevocationRequestCallback* callback)
+      : sender_(std::move(sender)),
+        tracer_(query->helpers().tracer()),
+        turn_(query->list_key()),
+        query_(std::move(query)),
+        callback_(callback) {}
+
+  void Enter() {
+    turn_.Enter([self = ObjectPtr(this)] { self->Ask(); });
+  }
+
+  result_t Wait() override { return WaitFor(platform::kForever); }
+  result_t WaitFor(duration_t milliseconds) override {
+    return ended_.Wait(milliseconds) ? sOk : sFalse;
+  }
+  result_t Cancel() override {
+    const ObjectPtr self(this);
+    std::unique_lock lock(mutex_);
+    cancelled_ = true;
+    const ObjectPtr<IAsyncRequest> download = download_;
+    const std::unique_ptr<StatusQuery> waiting = std::move(query_);
+    lock.unlock();
+    if (download) download->Cancel();
+    if (waiting) {
+      callback_->OnRevokationRequestFailed(eCancelled);
+      End();
+    }
+    return sOk;
+  }
+
+ private:
+  void Ask() {
+    std::unique_lock lock(mutex_);
+    std::unique_ptr<StatusQuery> query = std::move(query_);
+    lock.unlock();
+    if (!query) return;
+
+    std::optional<CertificateStatus> known;
+    ObjectPtr<IAsyncRequest> download;
+    const result_t result = Guarded(tracer_, kTag, [&] {
+      known = query->AnswerWithoutDownload();
+      if (known) return;
+      download = sender_.Send(std::move(query), callback_.get(),
+                              [self = ObjectPtr(this)] { self->End(); });
+    });
+    if (download) {
+      lock.lock();
+      download_ = download;
+      const bool cancel = cancelled_;
+      lock.unlock();
+      if (cancel) download->Cancel();
+      return;
+    }
+    if (Failed(result)) {
+      callback_->OnRevokationRequestFailed(result);
+    } else {
+      callback_->OnRevokationRequestCompleted(*known);
+    }
+    End();
+  }
+
+  void End() {
+    turn_.Leave();
+    ended_.Set();
+  }
+
+  const Sender sender_;
+  const ObjectPtr<ITracer> tracer_;
+  DownloadTurn turn_;
+  platform::Event ended_{platform::Event::kManualReset};
+  std::mutex mutex_;
+  std::unique_ptr<StatusQuery> query_;  // until it has its turn
+  const ObjectPtr<IRevocationRequestCallback> callback_;
+  ObjectPtr<IAsyncRequest> download_;
+  bool cancelled_ = false;
 };
 
 // `make_query` is given the helpers.
@@ -120,16 +233,14 @@ result_t Request(IServiceLocator* locator, const StartDownload& start, ICertRevo
     if (known) callback->OnRevokationRequestCompleted(*known);
     if (Failed(result) || known) return sFalse;
 
-    const string_t url = query->url();
-    const StatusQuery::Download download = query->PrepareDownload();
-    HttpRequestParams with_headers = params;
-    for (const HttpHeaderItem& header : download.headers) {
-      with_headers.HeaderFields.push_back(header);
+    Sender sender{start, settings, params};
+    if (query->list_key().empty()) {
+      *request = sender.Send(std::move(query), callback).relinquish();
+      return sOk;
     }
-    const auto handler = Object<ResponseHandler>::New(std::move(query), callback);
-    *request = start({settings, url, download.type, std::move(with_headers), download.body.get(),
-                      download.answer.get(), handler.get()})
-                   .relinquish();
+    auto queued = Object<QueuedRequest>::New(std::move(sender), std::move(query), callback);
+    queued->Enter();
+    *request = queued.relinquish();
     return sOk;
   });
 }

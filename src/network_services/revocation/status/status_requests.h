@@ -16,7 +16,8 @@ struct StatusDownload {
   oxu::string_view_t url;
   http_client::RequestType type;
   http_client::HttpRequestParams params;
-  oxu::IIO* body;  // null for GET
+  std::uint32_t longest_time;  // of all of it, in milliseconds
+  oxu::IIO* body;              // null for GET
   oxu::IIO* answer;
   http_client::IHttpRequestCallbackA* handler;
 };

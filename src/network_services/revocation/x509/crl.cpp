@@ -90,9 +90,30 @@ bool ShareAName(const DIST_POINT_NAME* a, const DIST_POINT_NAME* b) {
   return false;
 }
 
+// A point may leave the revocations to an issuer of lists. They are then on none of the
+// certificate's own issuer.
+bool IsListOfAnother(const DIST_POINT* point, const X509_NAME* issuer) {
+  const GENERAL_NAMES* const names = point->CRLissuer;
+  for (int index = 0; index < sk_GENERAL_NAME_num(names); ++index) {
+    const GENERAL_NAME* const name = sk_GENERAL_NAME_value(names, index);
+    if (name->type == GEN_DIRNAME && X509_NAME_cmp(name->d.directoryName, issuer) == 0)
+      return false;
+  }
+  return names != nullptr;
+}
+
 // Whether the certificate would be on the list if it had been revoked (RFC 5280, 6.3.3). An issuer
 // may split its revocations among lists, or publish only the latest changes.
 bool Covers(const X509_CRL* list, X509* certificate) {
+  const X509_NAME* const issuer = X509_get_issuer_name(certificate);
+  const DistributionPoints points = GetDistributionPoints(certificate);
+  std::vector<DIST_POINT*> own_points;
+  for (int index = 0; index < sk_DIST_POINT_num(points.get()); ++index) {
+    DIST_POINT* const point = sk_DIST_POINT_value(points.get(), index);
+    if (!IsListOfAnother(point, issuer)) own_points.push_back(point);
+  }
+  if (points && own_points.empty()) return false;
+
   if (X509_CRL_get_ext_by_NID(list, NID_delta_crl, -1) >= 0) return false;
   if (X509_CRL_get_ext_by_NID(list, NID_issuing_distribution_point, -1) < 0) return true;
   const Handle<ISSUING_DIST_POINT, ISSUING_DIST_POINT_free> scope(static_cast<ISSUING_DIST_POINT*>(
@@ -102,16 +123,37 @@ bool Covers(const X509_CRL* list, X509* certificate) {
   if (is_authority ? scope->onlyuser > 0 : scope->onlyCA > 0) return false;
   if (!scope->distpoint) return true;
 
-  const X509_NAME* const issuer = X509_get_issuer_name(certificate);
   DIST_POINT_set_dpname(scope->distpoint, issuer);
-  const DistributionPoints points = GetDistributionPoints(certificate);
-  for (int index = 0; index < sk_DIST_POINT_num(points.get()); ++index) {
-    DIST_POINT_NAME* const point = sk_DIST_POINT_value(points.get(), index)->distpoint;
-    if (point && DIST_POINT_set_dpname(point, issuer) == 1 && ShareAName(point, scope->distpoint)) {
-      return true;
-    }
+  return std::ranges::any_of(own_points, [&](const DIST_POINT* point) {
+    DIST_POINT_NAME* const name = point->distpoint;
+    return name && DIST_POINT_set_dpname(name, issuer) == 1 && ShareAName(name, scope->distpoint);
+  });
+}
+
+bool HasOtherCritical(const STACK_OF(X509_EXTENSION) * extensions,
+                      std::initializer_list<int> understood) {
+  for (int at = -1; (at = X509v3_get_ext_by_critical(extensions, 1, at)) >= 0;) {
+    const int kind = OBJ_obj2nid(X509_EXTENSION_get_object(X509v3_get_ext(extensions, at)));
+    if (std::ranges::count(understood, kind) == 0) return true;
   }
   return false;
+}
+
+// A critical extension may change what the entries mean.
+bool IsUnderstood(X509_CRL* list) {
+  if (HasOtherCritical(X509_CRL_get0_extensions(list),
+                       {NID_issuing_distribution_point, NID_delta_crl, NID_authority_key_identifier,
+                        NID_crl_number})) {
+    return false;
+  }
+  const STACK_OF(X509_REVOKED)* const entries = X509_CRL_get_REVOKED(list);
+  for (int index = 0; index < sk_X509_REVOKED_num(entries); ++index) {
+    if (HasOtherCritical(X509_REVOKED_get0_extensions(sk_X509_REVOKED_value(entries, index)),
+                         {NID_certificate_issuer, NID_crl_reason, NID_invalidity_date})) {
+      return false;
+    }
+  }
+  return true;
 }
 
 void CheckTimes(TracerRef tracer, const Crl& crl, datetime_t time) {
@@ -135,28 +177,27 @@ void CheckTimes(TracerRef tracer, const Crl& crl, datetime_t time) {
 std::shared_ptr<Crl> Crl::Read(TracerRef tracer, const openssl::IoBioMethod& method, IIO* stream,
                                std::string_view failure) {
   const ErrorScope errors;
-  const openssl::BioPtr bio = openssl::MakeIoBio(method, stream);
-  if (!bio) {
-    Line(tracer, kTraceError) << "Ssl bio from io error " << TraceSslError{};
-    return nullptr;
-  }
-  if (BIO_reset(bio.get()) != 1) ThrowCheckFailed();
-  openssl::X509CrlPtr list(d2i_X509_CRL_bio(bio.get(), nullptr));
-  if (!list) {
+  try {
+    return std::make_shared<Crl>(CrlSource(ObjectPtr(stream)), method);
+  } catch (const CheckFailedException&) {
     Line(tracer, kTraceError) << failure << TraceSslError{};
     return nullptr;
   }
-  return std::make_shared<Crl>(std::move(list));
 }
 
-int Crl::VerifySignature(X509* signer) {
+bool Crl::VerifySignature(X509* signer) {
   const std::lock_guard lock(mutex_);
-  if (signer_.get() == signer) return 1;
+  if (signer_.get() == signer) return true;
   EVP_PKEY* const key = X509_get0_pubkey(signer);
   if (!key) ThrowCheckFailedWithMessage("X509_get0_pubkey failed ");
-  const int verified = X509_CRL_verify(get(), key);
-  if (verified == 1) signer_ = openssl::Share(signer);
-  return verified;
+  if (list_ ? X509_CRL_verify(list_.get(), key) != 1 : !source_.VerifySignature(key)) return false;
+  if (!list_) {
+    list_ = source_.Decode(method_);
+    if (!list_) ThrowCheckFailedWithMessage("d2i_X509_CRL_bio failed");
+    understood_ = IsUnderstood(list_.get());
+  }
+  signer_ = openssl::Share(signer);
+  return true;
 }
 
 bool Crl::Lists(X509* certificate) {
@@ -167,17 +208,17 @@ bool Crl::Lists(X509* certificate) {
 }
 
 std::optional<datetime_t> GetNextUpdateTimeFromCrl(TracerRef tracer, const Crl& crl) {
-  return ConvertCrlTime(tracer, "CRL_get_next_time", X509_CRL_get0_nextUpdate(crl.get()));
+  return ConvertCrlTime(tracer, "CRL_get_next_time", crl.source().next_update());
 }
 
 std::optional<datetime_t> GetLastUpdateTimeFromCrl(TracerRef tracer, const Crl& crl) {
-  return ConvertCrlTime(tracer, "CRL_get_last_time", X509_CRL_get0_lastUpdate(crl.get()));
+  return ConvertCrlTime(tracer, "CRL_get_last_time", crl.source().last_update());
 }
 
 CertificateStatus VerifyCrl(TracerRef tracer, X509* certificate, Crl& crl,
                             const Verification& verification) {
   const ErrorScope errors;
-  const X509_NAME* const crl_issuer = X509_CRL_get_issuer(crl.get());
+  const X509_NAME* const crl_issuer = crl.source().issuer();
   Line(tracer, kTraceInfo) << " Verifying crl: CRL issuer " << TraceName{crl_issuer}
                            << " Cert issuer " << TraceCertIssuer{certificate} << " already checked "
                            << sk_X509_num(verification.checked);
@@ -187,9 +228,16 @@ CertificateStatus VerifyCrl(TracerRef tracer, X509* certificate, Crl& crl,
   if (!issuer || X509_cmp(issuer.get(), certificate) == 0) {
     ThrowCheckFailedWithMessage("Cant find trusted issuer to check CRL " + QuotedName(crl_issuer));
   }
-  if (const int verified = crl.VerifySignature(issuer.get()); verified != 1) {
-    Line(tracer, kTraceError) << "X509_CRL_verify failed " << verified << ": " << TraceSslError{};
+  if (!(X509_get_key_usage(issuer.get()) & KU_CRL_SIGN)) {
+    Line(tracer, kTraceError) << "The issuer may not sign CRLs";
     ThrowCheckResultFailed(eUntrustedCrlSignature);
+  }
+  if (!crl.VerifySignature(issuer.get())) {
+    Line(tracer, kTraceError) << "X509_CRL_verify failed 0: " << TraceSslError{};
+    ThrowCheckResultFailed(eUntrustedCrlSignature);
+  }
+  if (!crl.is_understood()) {
+    ThrowCheckFailedWithMessage("CRL has an unknown critical extension");
   }
   CheckTimes(tracer, crl, verification.time);
 

@@ -7,31 +7,38 @@
 
 #include <oxu/runtime/io.h>
 
+#include "network_services/revocation/x509/crl_source.h"
 #include "network_services/revocation/x509/verification.h"
-#include "openssl/io_bio.h"
 
 namespace network_services::certificate_revocation_checker {
 
-// A decoded CRL, which threads may share.
+// Threads may share one. Its entries are decoded when its signature has been found good.
 class Crl {
  public:
-  // The DER at the beginning of the stream. Null, with `failure` and OpenSSL's error in the trace,
-  // when that is no CRL.
+  // The DER at the beginning of the stream, which it reads further until then. Null, with `failure`
+  // and OpenSSL's error in the trace, when that is no CRL.
   static std::shared_ptr<Crl> Read(TracerRef tracer, const openssl::IoBioMethod& method,
                                    IIO* stream, std::string_view failure);
 
-  explicit Crl(openssl::X509CrlPtr list) : list_(std::move(list)) {}
+  Crl(CrlSource source, const openssl::IoBioMethod& method)
+      : source_(std::move(source)), method_(method) {}
 
+  const CrlSource& source() const { return source_; }
+
+  // Goes over the whole list, but only once for the same signer.
+  bool VerifySignature(X509* signer);
+
+  // These REQUIRE a good signature. A list that isn't understood proves nothing.
   X509_CRL* get() const { return list_.get(); }
-
-  // X509_CRL_verify, which hashes the whole list: it is done once for the same signer.
-  int VerifySignature(X509* signer);
-
+  bool is_understood() const { return understood_; }
   bool Lists(X509* certificate);
 
  private:
-  const openssl::X509CrlPtr list_;
+  CrlSource source_;
+  const openssl::IoBioMethod& method_;
   std::mutex mutex_;
+  openssl::X509CrlPtr list_;
+  bool understood_ = false;
   X509Ptr signer_;
 };
 

@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 
+#include <oxu/network_services/revocation/revocation_cache.h>
+
 #include "openssl/io_bio.h"
 
 namespace network_services::certificate_revocation_checker {
@@ -64,6 +66,12 @@ void AppendToKey(std::string& key, const T& value) {
 class Crl;
 struct VerifiedOcspResponse;
 
+// A list that the cache couldn't take.
+struct UnstoredCrl {
+  std::shared_ptr<Crl> crl;
+  StatusInfo info;
+};
+
 // Weights are sizes in DER.
 struct Memo {
   // One for the process, for as long as somebody holds it: the facades do.
@@ -74,6 +82,7 @@ struct Memo {
   RecentValues<X509> certificates{256, 1 << 20};
   RecentValues<const VerifiedOcspResponse> ocsp_responses{256, 1 << 20};
   RecentValues<Crl> crls{32, 16 << 20};
+  RecentValues<const UnstoredCrl> unstored_crls{32, 64 << 20};
 };
 
 }  // namespace network_services::certificate_revocation_checker

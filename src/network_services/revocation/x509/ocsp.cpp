@@ -4,7 +4,6 @@
 #include <oxu/runtime/exception.h>
 
 #include "network_services/revocation/x509/asn1_time.h"
-#include "oxu/runtime/time/clock.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_services::certificate_revocation_checker {
@@ -15,14 +14,14 @@ struct VerifiedOcspResponse {
   Handle<OCSP_RESPONSE, OCSP_RESPONSE_free> response;
   Handle<OCSP_BASICRESP, OCSP_BASICRESP_free> basic;
   std::vector<X509Ptr> certificates;
-  Stopwatch age;
+  datetime_t time;  // by which its signer was judged
 };
 
 namespace {
 
 constexpr std::int64_t kToleranceSeconds = 300;
-// The signer's own validity is judged by the system's clock, so a verification does not last.
-constexpr std::uint64_t kVerificationLastsMilliseconds = 60'000;
+// The signer's own validity may end, so a verification does not last.
+constexpr std::uint64_t kVerificationLasts = 60 * datetime::kSecond;
 
 struct IdText {
   OCSP_CERTID* id;
@@ -62,6 +61,16 @@ void TraceResponse(TracerRef tracer, OCSP_RESPONSE* response) {
   }};
 }
 
+// An extension that must be understood (RFC 6960, 4.4), and isn't. Scts say nothing of the status.
+template <class T>
+bool HasUnknownCritical(T* answer, int (*find)(T*, int, int), X509_EXTENSION* (*get)(T*, int)) {
+  for (int at = -1; (at = find(answer, 1, at)) >= 0;) {
+    const int kind = OBJ_obj2nid(X509_EXTENSION_get_object(get(answer, at)));
+    if (kind != NID_id_pkix_OCSP_Nonce && kind != NID_ct_cert_scts) return true;
+  }
+  return false;
+}
+
 void DecodeAndVerify(TracerRef tracer, oxu::byte_range_t body, const Verification& verification,
                      VerifiedOcspResponse& verified) {
   const std::uint8_t* bytes = body.data();
@@ -80,9 +89,17 @@ void DecodeAndVerify(TracerRef tracer, oxu::byte_range_t body, const Verificatio
     ThrowCheckFailed();
   }
   Line(tracer, kTraceDebug) << "OCSP: dont check nonce";
+  const auto seconds = static_cast<std::int64_t>(verification.time.ticks / datetime::kSecond);
+  X509_VERIFY_PARAM_set_time(X509_STORE_get0_param(verification.store),
+                             seconds - datetime::kUnixEpochSeconds);
+  verified.time = verification.time;
   if (OCSP_basic_verify(verified.basic.get(), verification.checked, verification.store, 0) != 1) {
     Line(tracer, kTraceError) << "OCSP verify failed: " << TraceSslError{};
     ThrowCheckResultFailed(eUntrustedOscpSignature);
+  }
+  if (HasUnknownCritical<OCSP_BASICRESP>(verified.basic.get(), OCSP_BASICRESP_get_ext_by_critical,
+                                         OCSP_BASICRESP_get_ext)) {
+    ThrowCheckFailedWithMessage("OCSP response has an unknown critical extension");
   }
 }
 
@@ -111,7 +128,7 @@ std::shared_ptr<const VerifiedOcspResponse> GetVerified(TracerRef tracer, Memo& 
   key.append(body.begin(), body.end());
 
   const auto known = memo.ocsp_responses.Find(key);
-  if (known && known->age.ElapsedMilliseconds() < kVerificationLastsMilliseconds) {
+  if (known && verification.time.ticks - known->time.ticks < kVerificationLasts) {
     TraceResponse(tracer, known->response.get());
     return known;
   }
@@ -122,6 +139,32 @@ std::shared_ptr<const VerifiedOcspResponse> GetVerified(TracerRef tracer, Memo& 
   }
   memo.ocsp_responses.Add(key, verified, body.size());
   return verified;
+}
+
+struct SingleStatus {
+  int status = -1;  // not found
+  int reason = OCSP_REVOKED_STATUS_NOSTATUS;
+  ASN1_GENERALIZEDTIME* revoked_at = nullptr;
+  ASN1_GENERALIZEDTIME* this_update = nullptr;
+  ASN1_GENERALIZEDTIME* next_update = nullptr;
+};
+
+// The first that the answer has for the certificate, but a revocation before all others.
+SingleStatus FindStatus(OCSP_BASICRESP* answer, OCSP_CERTID* id) {
+  SingleStatus found;
+  for (int at = -1; (at = OCSP_resp_find(answer, id, at)) >= 0;) {
+    OCSP_SINGLERESP* const single = OCSP_resp_get0(answer, at);
+    if (HasUnknownCritical<OCSP_SINGLERESP>(single, OCSP_SINGLERESP_get_ext_by_critical,
+                                            OCSP_SINGLERESP_get_ext)) {
+      ThrowCheckFailedWithMessage("OCSP status has an unknown critical extension");
+    }
+    SingleStatus next;
+    next.status = OCSP_single_get0_status(single, &next.reason, &next.revoked_at, &next.this_update,
+                                          &next.next_update);
+    if (found.status < 0 || next.status == V_OCSP_CERTSTATUS_REVOKED) found = next;
+    if (found.status == V_OCSP_CERTSTATUS_REVOKED) break;
+  }
+  return found;
 }
 
 datetime_t GoodUntil(TracerRef tracer, OCSP_CERTID* id, datetime_t time,
@@ -178,13 +221,9 @@ result_t ParseOCSPResponse(TracerRef tracer, Memo& memo, oxu::byte_range_t body,
   return Guarded(tracer, kTag, [&] {
     const auto verified = GetVerified(tracer, memo, body, verification);
 
-    int status = V_OCSP_CERTSTATUS_UNKNOWN;
-    int reason = OCSP_REVOKED_STATUS_NOSTATUS;
-    ASN1_GENERALIZEDTIME* revoked_at = nullptr;
-    ASN1_GENERALIZEDTIME* this_update = nullptr;
-    ASN1_GENERALIZEDTIME* next_update = nullptr;
-    if (OCSP_resp_find_status(verified->basic.get(), id, &status, &reason, &revoked_at,
-                              &this_update, &next_update) != 1) {
+    const SingleStatus single = FindStatus(verified->basic.get(), id);
+    const auto& [status, reason, revoked_at, this_update, next_update] = single;
+    if (status < 0) {
       Line(tracer, kTraceWarning) << "Certificate " << IdText{id} << " not found in response";
       return eNotFound;
     }

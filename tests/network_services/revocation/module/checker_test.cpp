@@ -258,6 +258,107 @@ TEST_P(RevocationChecker, IsNotFooledByAnotherCrl) {
   }
 }
 
+// Its old list is still valid, and was fetched just now.
+TEST_P(RevocationChecker, AsksAnewForTheCrlOfACaThatWasMadeAnew) {
+  const TestCertificate old_ca = root_.IssueCa("Company"), new_ca = root_.IssueCa("Company");
+  const CertificateOptions options{.crl_urls = {server_.Url("/crl")}};
+  const TestCertificate old_leaf = old_ca.Issue(options), new_leaf = new_ca.Issue(options);
+  Reply("/crl", CrlReply(MakeCrl(old_ca)));
+  EXPECT_EQ(Check(old_leaf), kGood);
+  EXPECT_LT(Check(new_leaf), 0);
+  EXPECT_EQ(Check(new_leaf), eCertificateRevocationRequestLimitExceeded);
+  EXPECT_EQ(Asked(), "/crl/crl");
+
+  Restart();
+  Reply("/crl", CrlReply(MakeCrl(new_ca)));
+  EXPECT_EQ(Check(new_leaf), kGood);
+  EXPECT_EQ(Check(new_leaf), kGood);
+  EXPECT_EQ(Asked(), "/crl");
+}
+
+TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
+  constexpr int kCount = 20;
+  std::promise<void> all_wait;
+  std::string list;
+  ScriptedServer slow(
+      [&, waiting = all_wait.get_future().share()](ScriptedServer::Connection& peer) {
+        while (peer.ReadRequest()) {
+          waiting.wait();
+          peer.Send(list);
+        }
+      });
+  const TestCertificate revoked = Issue({}, {slow.Url("/crl")});
+  list = CrlReply(MakeCrl(issuer_, {.revoked = {revoked}}));
+
+  const auto checker = MakeChecker();
+  std::vector<ObjectPtr<CheckOutcome>> outcomes;
+  std::vector<ObjectPtr<IAsyncRequest>> requests;
+  for (int index = 0; index < kCount; ++index) {
+    outcomes.push_back(MakeObject<CheckOutcome>());
+    requests.push_back(Start(*checker, index % 2 ? revoked : Issue({}, {slow.Url("/crl")}),
+                             outcomes.back().get(), {}));
+  }
+  // One that waits and the one that downloads go; the others don't mind.
+  requests[5]->Cancel();
+  EXPECT_EQ(outcomes[5]->Wait(), eCancelled);
+  slow.Requests(1);
+  requests[0]->Cancel();
+  EXPECT_EQ(outcomes[0]->Wait(), eCancelled);
+  slow.Requests(2);
+  all_wait.set_value();
+  for (int index = 1; index < kCount; ++index) {
+    if (index == 5) continue;
+    EXPECT_EQ(outcomes[index]->Wait(), index % 2 ? kRevoked : kGood) << index;
+  }
+  EXPECT_EQ(slow.Requests().size(), 2u);
+}
+
+TEST_P(RevocationChecker, GivesASilentOrDrippingSourceAFixedTime) {
+  const auto silent = [](ScriptedServer::Connection& peer) {
+    peer.ReadRequest();
+    peer.WaitForClose();
+  };
+  ScriptedServer responder(silent), lists(silent), dripping([](ScriptedServer::Connection&peer) {
+    peer.ReadRequest();
+    peer.Send(
+        "HTTP/1.1 200 OK\r\nContent-Type: application/ocsp-response\r\n"
+        "Content-Length: 1000\r\n\r\n");
+    while (peer.Send("a")) std::this_thread::sleep_for(100ms);
+  });
+  Reply("/crl", CrlReply(MakeCrl(issuer_)));
+  const TestCertificate after_silence = Issue({responder.Url(), "/silence"});
+  const TestCertificate after_dripping = Issue({dripping.Url(), "/dripping"});
+  const TestCertificate after_lists = Issue({}, {lists.Url(), "/crl"});
+  Reply("/silence", OcspReply(MakeOcspAnswer(after_silence)));
+  Reply("/dripping", OcspReply(MakeOcspAnswer(after_dripping)));
+
+  const auto checker = MakeChecker();
+  const auto begin = std::chrono::steady_clock::now();
+  std::vector<ObjectPtr<CheckOutcome>> outcomes;
+  for (const TestCertificate& leaf : {after_silence, after_dripping, after_lists}) {
+    outcomes.push_back(MakeObject<CheckOutcome>());
+    Start(*checker, leaf, outcomes.back().get(), {});
+  }
+  for (const auto& outcome : outcomes) EXPECT_EQ(outcome->Wait(), kGood);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 30s);
+}
+
+TEST_P(RevocationChecker, TakesAnswersFromAnyHttpsServer) {
+  const TestCertificate stranger = TestCertificate::SelfSigned({.names = {"other.test"}});
+  std::map<std::string, std::string> replies;
+  ScriptedServer secure({stranger.ChainPem(), stranger.KeyPem()},
+                        AnswerRequests([&](const ScriptedServer::Request& request) {
+                          return replies[request.target];
+                        }));
+  const TestCertificate by_ocsp = Issue({secure.Url("/o")});
+  const TestCertificate by_crl = Issue({}, {"/moved"});
+  replies["/o"] = OcspReply(MakeOcspAnswer(by_ocsp));
+  replies["/crl"] = CrlReply(MakeCrl(issuer_, {.revoked = {by_crl}}));
+  Reply("/moved", HttpAnswer(301, "", "Location: " + secure.Url("/crl") + "\r\n"));
+  EXPECT_EQ(Check(by_ocsp), kGood);
+  EXPECT_EQ(Check(by_crl), kRevoked);
+}
+
 TEST_P(RevocationChecker, TakesAStapleInPlaceOfTheResponder) {
   const TestCertificate leaf = Issue({"/o"});
   const auto stapled = [&](const OcspOptions& options) {

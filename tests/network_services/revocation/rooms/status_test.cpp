@@ -113,6 +113,8 @@ TEST_F(RevocationStatus, BelievesOnlyTheIssuerAndItsResponder) {
        eUntrustedOscpSignature},
       {"tampered", tampered, eUntrustedOscpSignature},
       {"about another", MakeOcspAnswer(issuer_.Issue()), eNotFound},
+      {"both", MakeOcspAnswer(leaf_, {.second_status = OcspOptions::kRevoked}), kRevoked},
+      {"with a riddle", MakeOcspAnswer(leaf_, {.odd = true}), kCheckFailed},
       {"try later", "\x30\x03\x0a\x01\x03", kCheckFailed},
       {"rubbish", "rubbish", kCheckFailed},
   };
@@ -120,6 +122,17 @@ TEST_F(RevocationStatus, BelievesOnlyTheIssuerAndItsResponder) {
     EXPECT_EQ(Parse(answer), expected) << name;
     EXPECT_EQ(Parse(answer), expected) << name << ", again";
   }
+}
+
+TEST_F(RevocationStatus, JudgesTheSignerOfAnOcspAnswerByTheTimeOfTheCheck) {
+  const auto responder = issuer_.Issue({.common_name = "Responder",
+                                        .not_before = 24h,
+                                        .not_after = 48h,
+                                        .extended_key_usage = "OCSPSigning"});
+  const std::string answer = MakeOcspAnswer(leaf_, {.next_update = 72h, .signer = responder});
+  EXPECT_EQ(Parse(answer, 0h), eUntrustedOscpSignature);
+  EXPECT_EQ(Parse(answer, 36h), kGood);
+  EXPECT_EQ(Parse(answer, 49h), eUntrustedOscpSignature);
 }
 
 TEST_F(RevocationStatus, RemembersAVerificationOnlyForItsChain) {
@@ -161,12 +174,65 @@ TEST_F(RevocationStatus, TakesOnlyTheIssuersCurrentAndCompleteCrl) {
       {"of one reason", MakeCrl(issuer_, {.scope = "onlysomereasons:superseded"}), kCheckFailed},
       {"delta", MakeCrl(issuer_, {.delta = true}), kCheckFailed},
       {"listed in a delta", MakeCrl(issuer_, {.revoked = {leaf_}, .delta = true}), kRevoked},
+      {"with a riddle", MakeCrl(issuer_, {.odd = true}), kCheckFailed},
+      {"with a riddle in an entry", MakeCrl(issuer_, {.further_entries = 2, .odd_entry = true}),
+       kCheckFailed},
       {"rubbish", "rubbish", eInvalidResult},
+      {"cut off", MakeCrl(issuer_, {.further_entries = 20}).substr(0, 500), eInvalidResult},
   };
   for (const auto& [name, list, expected] : kCases) {
     EXPECT_EQ(Verify(list, At(0s)), expected) << name;
     EXPECT_EQ(Verify(list, {chain_.store(), nullptr, TestTime()}), expected)
         << name << ", by store";
+  }
+}
+
+TEST_F(RevocationStatus, TakesNoOrdinaryCrlWhereTheIssuerLeavesItToAnother) {
+  const auto verify = [&](const TestCertificate& issuer, const std::string& point) {
+    const TestCertificate leaf = issuer.Issue({.extensions = {{"crlDistributionPoints", point}}});
+    CheckedChain chain(tracer(), TestChain(leaf).der(), kRevocationFull,
+                       CheckedChain::FirstUrls::kRead);
+    const auto crl = Crl::Read(tracer(), Memo::Get()->bio_method,
+                               MakeObject<MemoryIO>(MakeCrl(issuer)).get(), "");
+    return Guarded([&] {
+      VerifyCrl(tracer(), leaf.x509(), *crl, {chain.store(), nullptr, TestTime()});
+    });
+  };
+  EXPECT_EQ(verify(issuer_, "URI:http://crl.test/1"), sOk);
+  EXPECT_EQ(verify(issuer_,
+                   "DER:30:1C:30:1A:A2:18:A4:16:30:14:31:12:30:10:06:03:55:04:03:0C:09:"
+                   "53:6F:6D:65:62:6F:64:79:21"),
+            kCheckFailed);
+  const TestCertificate no_signer =
+      root_.IssueCa("Mute", {.extensions = {{"keyUsage", "critical,keyCertSign"}}});
+  EXPECT_EQ(verify(no_signer, "URI:http://crl.test/1"), eUntrustedCrlSignature);
+}
+
+TEST_F(RevocationStatus, VerifiesACrlOfEveryKindOfKeyBeforeItDecodesIt) {
+  const struct {
+    const char* name;
+    CertificateOptions key;
+    bool pss = false;
+  } kKeys[] = {{"P-256", {}},
+               {"P-384", {.curve = "P-384"}},
+               {"Ed25519", {.curve = "ED25519", .digest = ""}},
+               {"RSA", {.rsa_bits = 2048}},
+               {"RSA-PSS", {.rsa_bits = 2048}, true}};
+  for (const auto& [name, key, pss] : kKeys) {
+    SCOPED_TRACE(name);
+    const TestCertificate signer = TestCertificate::Root("Signer", key);
+    std::string list = MakeCrl(signer, {.further_entries = 3, .pss = pss});
+    const auto read = [&] {
+      return Crl::Read(tracer(), Memo::Get()->bio_method, MakeObject<MemoryIO>(list).get(), "");
+    };
+    const auto sound = read();
+    EXPECT_FALSE(sound->VerifySignature(root_.x509()));
+    EXPECT_EQ(sound->get(), nullptr);
+    EXPECT_TRUE(sound->VerifySignature(signer.x509()));
+    EXPECT_NE(sound->get(), nullptr);
+    list[list.size() / 3] ^= 1;
+    const auto forged = read();
+    EXPECT_FALSE(forged && forged->VerifySignature(signer.x509()));
   }
 }
 
