@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <oxu/remoting/rope.h>
+#include <oxu/serialization/binary_message.h>
 
 namespace oxu::host {
 
@@ -19,7 +20,7 @@ enum class FrameKind : std::uint32_t {
 
 struct FrameHeader {
   // The largest buffer that a stub lends, and room for what is around it.
-  static constexpr std::uint32_t kLargestBody = (256 << 20) + 4096;
+  static constexpr std::uint32_t kLargestBody = kMostMessageMemory + 4096;
 
   FrameKind kind{};
   std::uint32_t size = 0;  // of the body

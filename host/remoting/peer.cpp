@@ -103,10 +103,13 @@ result_t Peer::SendReceiveWithFiles(std::uint64_t handle, std::uint32_t method, 
   return Failed(result) ? result : WithoutRaising([&] { return TakeFiles(*reply, *reply_files); });
 }
 
+// They count like the rest of the message.
 result_t Peer::TakeFiles(vector_t<std::uint8_t>& bytes, remoting::FileList& files) {
+  constexpr std::uint64_t kMemoryOfFile = 320;  // its proxy and what is known of that
   byte_range_t rest = bytes;
   std::uint32_t count = 0;
   if (!TakeNumber(rest, &count)) return remoting::eUnreadableMessage;
+  if (bytes.size() + count * kMemoryOfFile > kMostMessageMemory) return eOutOfMemory;
   for (; count != 0; --count) {
     std::uint64_t handle = 0;
     // A file by value could have files by value, without end.

@@ -10,4 +10,11 @@ namespace oxu {
 // behind the last one. The records in it may still be of other versions.
 inline constexpr std::uint32_t eBinaryWholeMessage = 0x00400000;
 
+// What such a message may take in memory, its own bytes and all that restoring makes of them. More
+// is eOutOfMemory: a few bytes can ask for a large record.
+inline constexpr std::uint32_t kMostMessageMemory = 256 << 20;
+
+// A byte range without room refers to the message's bytes, which must outlive it.
+inline constexpr std::uint32_t eBinaryMayReference = 0x00800000;
+
 }  // namespace oxu

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include <oxu/network_services/secure_transport/secure_session.h>
 #include <oxu/remoting/connection.h>
 #include <oxu/runtime/error_detail.h>
 #include <oxu/serialization/serialization.h>
@@ -53,9 +54,15 @@ constexpr bool CarriesExceptions(std::uint32_t flags) {
   return (flags & kBoth) == kBoth;
 }
 
-// What the caller is told of a channel's failure.
+// What the caller is told of a channel's failure. A message that takes too much memory is named as
+// that on either side.
 constexpr result_t FailureOfChannel(result_t result) {
-  return (result >> 16 & 0x7FFF) == 2 ? result : eSendFailed;
+  return (result >> 16 & 0x7FFF) == 2 || result == eOutOfMemory ? result : eSendFailed;
+}
+
+// And of a reply that can't be used. To fetch an object by value takes the connection once more.
+constexpr result_t FailureOfReply(result_t result) {
+  return result == eSessionClosed || result == eOutOfMemory ? result : eUnreadableMessage;
 }
 
 // The beginning of the line about a step that had to succeed.

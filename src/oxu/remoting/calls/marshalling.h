@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include <oxu/runtime/value/any.h>
+#include <oxu/serialization/binary_message.h>
 
 #include "oxu/remoting/calls/call_services.h"
 
@@ -39,7 +40,7 @@ result_t CheckNullReturn(bool is_null, const MarshalContext& context);
 result_t CreateStructure(serid_t serid, anyptr_t& holder, const MarshalContext& context);
 
 // Zeros for the method to read into, which belong to the reply and so need no copy.
-inline constexpr std::uint32_t kLargestLentBuffer = 256 << 20;
+inline constexpr std::uint32_t kLargestLentBuffer = kMostMessageMemory;
 result_t AllocateBuffer(std::uint32_t size, ByteRange* buffer, const MarshalContext& context);
 // What the method made of the range over that buffer.
 result_t CheckInOutRange(ByteRange buffer, ByteRange used, TracerRef tracer);

@@ -7,7 +7,9 @@
 namespace oxu::remoting {
 namespace {
 
-constexpr std::uint32_t kRestoreFlags = eBinaryStrictRestore | eBinaryWholeMessage;
+constexpr std::uint32_t RestoreFlags(bool may_reference) {
+  return eBinaryStrictRestore | eBinaryWholeMessage | (may_reference ? eBinaryMayReference : 0);
+}
 
 // A 64-bit field that is marked as holding an interface stays a number, unless the connection's
 // serializer takes interfaces.
@@ -76,8 +78,8 @@ result_t SerializeThroughBuffer(const CallServices& services, const anyptr_t& re
   return result;
 }
 
-result_t DeserializeThroughBuffer(const CallServices& services, anyptr_t& record,
-                                  StreamReader& reader) {
+result_t DeserializeThroughBuffer(const CallServices& services, bool may_reference,
+                                  anyptr_t& record, StreamReader& reader) {
   const std::uint64_t begin = reader.position();
   byte_range_t bytes;
   vector_t<std::uint8_t> copy;
@@ -88,7 +90,8 @@ result_t DeserializeThroughBuffer(const CallServices& services, anyptr_t& record
   }
   if (Failed(result)) return result;
   std::uint32_t consumed = 0;
-  result = services.serializer->DeserializeFromBuffer(bytes, &record, &consumed, kRestoreFlags);
+  result = services.serializer->DeserializeFromBuffer(bytes, &record, &consumed,
+                                                      RestoreFlags(may_reference));
   if (Failed(result)) return result;
   return reader.Seek(kSeekBegin, static_cast<std::int64_t>(begin + consumed));
 }
@@ -124,14 +127,14 @@ result_t MethodArguments::Deserialize(const CallServices& services, bool may_ref
   ArgumentStructure structure(positions_, &Argument::received, services.flags);
   if (!structure.record) return eInvalidSize;
   if (!services.streaming_serializer) {
-    return DeserializeThroughBuffer(services, structure.record, reader);
+    return DeserializeThroughBuffer(services, may_reference, structure.record, reader);
   }
   reader.set_may_reference(may_reference);
   StreamReader secondary;
   const result_t result = secondary.Assign(reader.rope(), stream_ids::SecondaryData);
   if (Failed(result)) return result;
   StreamProvider streams(reader, secondary);
-  BinaryOptions options{.flags = kRestoreFlags};
+  BinaryOptions options{.flags = RestoreFlags(may_reference)};
   return services.streaming_serializer->DeserializeFromStorage(&structure.record, &options,
                                                                &streams, nullptr);
 }

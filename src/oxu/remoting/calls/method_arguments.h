@@ -46,7 +46,8 @@ class MethodArguments {
 
   // `may_reference`: the arguments outlive the packet, or the rope outlives the arguments.
   result_t Serialize(const CallServices& services, bool may_reference, Packet& packet) const;
-  // The reader then stands right behind the arguments.
+  // The reader then stands right behind the arguments. To be referred to, what it reads has to lie
+  // in one piece.
   result_t Deserialize(const CallServices& services, bool may_reference,
                        StreamReader& reader) const;
 

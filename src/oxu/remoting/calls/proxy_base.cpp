@@ -50,7 +50,9 @@ class ProxyBase::Call {
 
 result_t ProxyBase::Call::Send(Packet& reply) {
   result_t result = arguments_.Marshal(context_);
-  if (Failed(result)) return Fail(eSendFailed, "Cannot marshal input arguments.", result);
+  if (Failed(result)) {
+    return Fail(FailureOfChannel(result), "Cannot marshal input arguments.", result);
+  }
   Packet packet;
   result = arguments_.Serialize(context_.services, true, packet);
   if (Failed(result)) return Fail(eSendFailed, "Serialization of input arguments failed,", result);
@@ -92,7 +94,7 @@ result_t ProxyBase::Call::ReadReply(const Packet& reply) {
   }
   result = arguments_.Deserialize(context_.services, false, reader);
   if (Failed(result)) {
-    return Fail(eUnreadableMessage, "Failed to deserialize output arguments,", result);
+    return Fail(FailureOfReply(result), "Failed to deserialize output arguments,", result);
   }
   if (reader.remaining() != 0) {
     return Tell(eUnreadableMessage, "Deserialization of output arguments consumed ",
@@ -100,7 +102,7 @@ result_t ProxyBase::Call::ReadReply(const Packet& reply) {
   }
   result = arguments_.Demarshal(context_);
   if (Failed(result)) {
-    return Fail(eUnreadableMessage, "Failed to demarshal output arguments,", result);
+    return Fail(FailureOfReply(result), "Failed to demarshal output arguments,", result);
   }
   return sOk;
 }
@@ -198,7 +200,7 @@ result_t ProxyBase::InternalQueryInterface(iid_t id, void** out) const {
                                << "Cannot create a proxy for a queried interface, errCode = "
                                << ResultCodeWithText{result} << ", handle = " << HandleText{handle_}
                                << ", queried interface = " << id << ", facet handle = " << facet;
-  return eUnreadableMessage;
+  return FailureOfReply(result);
 }
 
 }  // namespace oxu::remoting

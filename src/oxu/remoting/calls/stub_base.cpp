@@ -78,8 +78,12 @@ result_t StubBase::Call::ReadArguments() {
     return Fail(eSendFailed, "Failed to read the array of null argument flags", result,
                 kTraceError);
   }
-  result = arguments_.Deserialize(context_.services, true, reader_);
-  if (Failed(result)) return Fail(eSendFailed, "Failed to deserialize input arguments", result);
+  result = reader_.Join(call_.reply);
+  if (Succeeded(result)) result = arguments_.Deserialize(context_.services, true, reader_);
+  if (Failed(result)) {
+    return Fail(result == eOutOfMemory ? result : eSendFailed,
+                "Failed to deserialize input arguments", result);
+  }
   if (reader_.remaining() != 0) {
     return Tell(eUnreadableMessage, "Deserialization of input arguments consumed ",
                 reader_.position(), " bytes, while data size is ", reader_.size(), " bytes");

@@ -42,7 +42,8 @@ result_t LocatorProxy::GetInterface(iid_t id, std::uint32_t key, void** out) {
   }
 
   ObjectPtr<IObjectMarshaller> marshaller;
-  if (Succeeded(oxu::QueryInterface(base_.channel(), marshaller))) {
+  result = oxu::QueryInterface(base_.channel(), marshaller);
+  if (Succeeded(result)) {
     result = marshaller->CreateProxy(handle, id, out);
     if (Succeeded(result)) return answer.result;
     Trace(base_.tracer(), kTraceWarning)
@@ -51,7 +52,7 @@ result_t LocatorProxy::GetInterface(iid_t id, std::uint32_t key, void** out) {
         << Hex(id) << ", res = " << ResultCodeWithText{result} << ", handle = " << handle;
   }
   base_.channel()->ReleaseHandle(handle, 1);
-  return eUnreadableMessage;
+  return FailureOfReply(result);
 }
 
 result_t LocatorStub::Invoke(std::uint32_t method, const Rope& request, Packet* reply,

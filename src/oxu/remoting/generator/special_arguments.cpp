@@ -59,6 +59,12 @@ result_t SourceBuffer::Proxy::Marshal(MarshalContext&) { return is_null_ ? eInva
 
 SourceBuffer::Stub::Stub() { received = WireValueOf(bytes_); }
 
+ByteRange* SourceBuffer::Stub::value() {
+  auto* const first = const_cast<std::uint8_t*>(bytes_.data());
+  taken_ = {first, first + bytes_.size()};
+  return &taken_;
+}
+
 result_t SourceBuffer::Stub::Marshal(MarshalContext& context) {
   return Succeeded(context.method_result) && taken_.end != bytes_.end() ? eInvalidSize : sOk;
 }

@@ -135,11 +135,11 @@ struct SourceBuffer {
   class Stub : public Argument {
    public:
     Stub();
-    ByteRange* value() { return &(taken_ = {bytes_.begin(), bytes_.end()}); }
+    ByteRange* value();
     result_t Marshal(MarshalContext& context) override;
 
    private:
-    vector_t<std::uint8_t> bytes_;
+    byte_range_t bytes_;  // in the request
     ByteRange taken_;
   };
 };

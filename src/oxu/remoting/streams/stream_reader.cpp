@@ -88,6 +88,18 @@ result_t StreamReader::ReadRest(vector_t<std::uint8_t>* bytes) {
   });
 }
 
+result_t StreamReader::Join(Packet& packet) {
+  const std::uint64_t size = remaining();
+  if (Peek(size).size() == size) return sOk;
+  std::uint8_t* const block = packet.Allocate(size);
+  if (!block) return eOutOfMemory;
+  Copy(block, size);
+  segments_.assign(1, {block, block + size});
+  size_ = size;
+  MoveTo(0);
+  return sOk;
+}
+
 result_t StreamReader::DropTail(std::uint64_t size) {
   if (size > remaining()) return eInvalidArgument;
   size_ -= size;

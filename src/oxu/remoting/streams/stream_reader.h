@@ -42,6 +42,9 @@ class StreamReader final : public CallStream {
   }
   result_t ReadRest(vector_t<std::uint8_t>* bytes);
 
+  // Copies what remains into a block of the packet, unless it lies in one piece already.
+  result_t Join(Packet& packet);
+
   // Shortens the stream; eInvalidArgument for more than remains.
   result_t DropTail(std::uint64_t size);
   // Reads and drops the last four bytes; eInvalidSize when fewer remain.

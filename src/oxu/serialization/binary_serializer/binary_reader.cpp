@@ -55,6 +55,12 @@ result_t ReadBits(BinaryInput& input, void* value) {
 
 }  // namespace
 
+WalkOptions BinaryReader::OptionsFor(std::uint32_t flags, std::size_t size) {
+  if (!(flags & eBinaryWholeMessage)) return {.strict = (flags & eBinaryStrictRestore) != 0};
+  return {.strict = true,
+          .most_memory = kMostMessageMemory - std::min<std::size_t>(size, kMostMessageMemory)};
+}
+
 result_t BinaryReader::ReadHeader(std::uint32_t* version) {
   *version = 0;
   if (flags_ & (eBinaryNoHeader | eBinaryStreamFormat)) return sOk;
@@ -119,11 +125,19 @@ result_t BinaryReader::Read(double& value) {
 
 result_t BinaryReader::Read(datetime_t& value) { return input_.ReadNumber(&value.ticks); }
 
+// For that many characters or bytes.
+template <class Container>
+result_t BinaryReader::TakeRoom(const Container& value, std::size_t count) {
+  return count > value.capacity() ? TakeMemory(count * sizeof(*value.data())) : sOk;
+}
+
 result_t BinaryReader::Read(string_t& value) {
   std::uint32_t size = 0;
-  const result_t result = input_.ReadNumber(&size);
+  result_t result = input_.ReadNumber(&size);
   if (Failed(result)) return result;
   if (size > input_.left()) return eUnspecified;
+  result = TakeRoom(value, size);
+  if (Failed(result)) return result;
   const bool is_terminated = (flags_ & eBinaryStreamFormat) && size != 0;
   const string_view_t text(reinterpret_cast<const char*>(input_.at()), size - is_terminated);
   if (!value.try_assign(text)) return eOutOfMemory;
@@ -137,6 +151,8 @@ result_t BinaryReader::Read(wstring_t& value) {
   if (Failed(result)) return result;
   if ((flags_ & eBinaryStreamFormat) && count != 0) return ReadTerminated(count, value);
   if (count > input_.left()) return eUnspecified;
+  result = TakeRoom(value, count);
+  if (Failed(result)) return result;
   value.resize_uninitialized(count);
   for (char16_t& unit : value) {
     result = input_.ReadNumber(&unit);
@@ -151,6 +167,7 @@ result_t BinaryReader::Read(wstring_t& value) {
 result_t BinaryReader::ReadTerminated(std::uint32_t size, wstring_t& value) {
   const std::size_t count = size / 2;  // with the terminator
   if (count == 0 || count > input_.left()) return eUnspecified;
+  if (const result_t result = TakeRoom(value, 2 * count); Failed(result)) return result;
   const auto* const first = reinterpret_cast<const char*>(input_.at());
   const char* const last = first + input_.left();
   const char* end = DecodeTerminated<text::Utf8CharConverter>(first, last, count - 1, value);
@@ -165,9 +182,11 @@ result_t BinaryReader::ReadTerminated(std::uint32_t size, wstring_t& value) {
 
 result_t BinaryReader::Read(vector_t<std::uint8_t>& value) {
   std::uint32_t size = 0;
-  const result_t result = input_.ReadNumber(&size);
+  result_t result = input_.ReadNumber(&size);
   if (Failed(result)) return result;
   if (size > input_.left()) return eOutOfSpace;
+  result = TakeRoom(value, size);
+  if (Failed(result)) return result;
   value.resize_uninitialized(size);
   std::copy_n(input_.at(), size, value.data());
   input_.Skip(size);
@@ -180,6 +199,11 @@ result_t BinaryReader::Read(byte_range_t& value) {
   const result_t result = input_.ReadNumber(&size);
   if (Failed(result)) return result;
   if (size > input_.left()) return eOutOfSpace;
+  if ((flags_ & eBinaryMayReference) && !value.data()) {
+    value = input_.rest().first(size);
+    input_.Skip(size);
+    return sOk;
+  }
   if (size > value.size()) return eBufferTooSmall;
   std::copy_n(input_.at(), size, const_cast<std::uint8_t*>(value.data()));
   value = value.first(size);

@@ -16,8 +16,7 @@ class BinaryReader final : public RecordReader {
  public:
   BinaryReader(const SerializerBase& serializer, BinaryInput& input, std::uint32_t flags,
                BinaryErrors& errors)
-      : RecordReader(serializer,
-                     {.strict = (flags & (eBinaryStrictRestore | eBinaryWholeMessage)) != 0}),
+      : RecordReader(serializer, OptionsFor(flags, input.left())),
         input_(input),
         flags_(flags),
         errors_(errors) {}
@@ -26,6 +25,8 @@ class BinaryReader final : public RecordReader {
   result_t ReadHeader(std::uint32_t* version);
 
  private:
+  static WalkOptions OptionsFor(std::uint32_t flags, std::size_t size);
+
   result_t RestoreValue(const FieldLayer& field, variant_t& value) override;
   result_t RestoreRecord(const FieldLayer& field, RecordPlace& record, RecordForm form) override;
   result_t RestoreVector(const FieldLayer& field, void* vector) override;
@@ -49,6 +50,8 @@ class BinaryReader final : public RecordReader {
   result_t Read(wstring_t& value);
   result_t Read(vector_t<std::uint8_t>& value);
   result_t Read(byte_range_t& value);
+  template <class Container>
+  result_t TakeRoom(const Container& value, std::size_t count);
   result_t ReadTerminated(std::uint32_t size, wstring_t& value);
   result_t ReadRecordEnd(const std::uint8_t** end);
   result_t SkipFields();

@@ -70,10 +70,12 @@ result_t RecordReader::RestoreOrMake(RecordPlace& record, RecordLevel level, IAl
   if (record.object) return RestoreFields(*record.descriptor, record.object, level);
   const Allocator own = serializer_.allocator();
   if (!memory) memory = own.get();
+  result_t result = TakeMemory(record.descriptor->size);
+  if (Failed(result)) return result;
   std::unique_ptr<void, EndRecord> made(record.descriptor->operations->Clone(nullptr, memory),
                                         {record.descriptor, memory});
   if (!made) return eOutOfMemory;
-  const result_t result = RestoreFields(*record.descriptor, made.get(), level);
+  result = RestoreFields(*record.descriptor, made.get(), level);
   if (Succeeded(result)) record.object = made.release();
   return result;
 }
@@ -339,12 +341,16 @@ result_t RecordReader::RestoreAny(const FieldLayer& field, types::any_t& value) 
     if (!descriptor) return SkipRecord(field, RecordForm::kInPlace);
     static constexpr std::uint8_t kProgram[] = {static_cast<std::uint8_t>(types::Opcode::kRecord)};
     const types::MetaTypeNode node(descriptor, descriptor->size, 0, {kProgram, kProgram + 1});
+    result = TakeMemory(node.size());
+    if (Failed(result)) return result;
     if (!restored.Emplace(type, node)) return eOutOfMemory;
     RecordPlace record{restored.data(), descriptor};
     result = RestoreRecord(field, record, RecordForm::kInPlace);
   } else if (type != 0) {
     const types::MetaTypeNode* const node = types::FindPrimitiveNode(type);
     if (!node) return SkipAnyValue(field);
+    result = TakeMemory(node->size());
+    if (Failed(result)) return result;
     if (!restored.Emplace(type, *node)) return eOutOfMemory;
     result = RestoreAnyValue(field, restored);
   }
@@ -382,8 +388,9 @@ result_t RecordReader::RestoreElement(const FieldLayer& element, void* value) {
   return result;
 }
 
-RecordReader::Elements::Elements(const FieldLayer& field, void* vector, std::uint32_t count)
-    : field_(field), vector_(vector), count_(count) {}
+RecordReader::Elements::Elements(RecordReader& reader, const FieldLayer& field, void* vector,
+                                 std::uint32_t count)
+    : reader_(reader), field_(field), vector_(vector), count_(count) {}
 
 // An array takes no other count than its own; a vector that is long enough is cut right away.
 result_t RecordReader::Elements::Begin() {
@@ -395,18 +402,26 @@ result_t RecordReader::Elements::Begin() {
 }
 
 result_t RecordReader::Elements::Next(void** element) {
-  if (kept_ == size_) {
-    constexpr std::uint32_t kFirstStep = 65536;  // bytes
-    std::uint32_t element_size = 1;
-    field_.elements->ElementSize(&element_size);
-    const std::uint64_t step = std::max({size_, kFirstStep / std::max(element_size, 1u), 1u});
-    const auto grown = static_cast<std::uint32_t>(std::min<std::uint64_t>(count_, size_ + step));
-    if (const result_t result = field_.elements->Resize(vector_, grown); Failed(result)) {
-      return result;
-    }
-    size_ = grown;
-  }
-  return field_.elements->At(vector_, kept_, element);
+  const result_t result = kept_ == size_ ? Grow() : sOk;
+  return Failed(result) ? result : field_.elements->At(vector_, kept_, element);
+}
+
+result_t RecordReader::Elements::Grow() {
+  constexpr std::uint32_t kFirstStep = 65536;  // bytes
+  std::uint32_t element_size = 1;
+  field_.elements->ElementSize(&element_size);
+  const std::uint64_t step = std::max({size_, kFirstStep / std::max(element_size, 1u), 1u});
+  const auto grown = static_cast<std::uint32_t>(std::min<std::uint64_t>(count_, size_ + step));
+  // The new block is twice as large as the old one, if not larger. Both live until the elements
+  // have moved.
+  const std::uint64_t memory =
+      std::max<std::uint64_t>(grown, std::uint64_t{2} * size_) * element_size;
+  result_t result = reader_.TakeMemory(memory);
+  if (Succeeded(result)) result = field_.elements->Resize(vector_, grown);
+  if (Failed(result)) return result;
+  reader_.memory_left_ += std::exchange(memory_, memory);
+  size_ = grown;
+  return sOk;
 }
 
 void RecordReader::Elements::End() {

@@ -31,7 +31,7 @@ class RecordReader {
  protected:
   // The serializer must outlive the reader.
   explicit RecordReader(const SerializerBase& serializer, WalkOptions options = {})
-      : serializer_(serializer), options_(options) {}
+      : serializer_(serializer), options_(options), memory_left_(options.most_memory) {}
   ~RecordReader() = default;
 
   // What the medium has to do.
@@ -83,6 +83,15 @@ class RecordReader {
   result_t RestoreElements(const FieldLayer& field, void* vector, std::uint32_t count,
                            Restore restore);
 
+  // Comes before every block of memory that is made for what is read: eOutOfMemory when it would be
+  // more than the options allow.
+  result_t TakeMemory(std::uint64_t size) {
+    constexpr std::uint64_t kAllocatorsShare = 32;
+    if (size > memory_left_ || memory_left_ - size < kAllocatorsShare) return eOutOfMemory;
+    memory_left_ -= size + kAllocatorsShare;
+    return sOk;
+  }
+
   const SerializerBase& serializer() const { return serializer_; }
   const WalkOptions& options() const { return options_; }
   // Of the element that is being restored, -1 outside of vectors.
@@ -92,18 +101,22 @@ class RecordReader {
   // The elements of a vector that grows in steps: what is stored may announce any number.
   class Elements {
    public:
-    Elements(const FieldLayer& field, void* vector, std::uint32_t count);
+    Elements(RecordReader& reader, const FieldLayer& field, void* vector, std::uint32_t count);
     result_t Begin();
     result_t Next(void** element);
     void Keep() { ++kept_; }
     void End();  // cuts the vector behind what was kept
 
    private:
+    result_t Grow();
+
+    RecordReader& reader_;
     const FieldLayer& field_;
     void* const vector_;
     const std::uint32_t count_;
     std::uint32_t size_ = 0;
     std::uint32_t kept_ = 0;
+    std::uint64_t memory_ = 0;  // taken for the vector's block
   };
 
   bool IsLeftOut(result_t result) const {
@@ -125,6 +138,7 @@ class RecordReader {
 
   const SerializerBase& serializer_;
   const WalkOptions options_;
+  std::uint64_t memory_left_;
   int depth_ = 0;
   std::int32_t index_ = -1;
 };
@@ -132,7 +146,7 @@ class RecordReader {
 template <class Restore>
 result_t RecordReader::RestoreElements(const FieldLayer& field, void* vector, std::uint32_t count,
                                        Restore restore) {
-  Elements elements(field, vector, count);
+  Elements elements(*this, field, vector, count);
   result_t result = elements.Begin();
   if (Failed(result)) return result;
   for (std::uint32_t i = 0; i < count; ++i) {

@@ -32,6 +32,7 @@ struct WalkOptions {
   bool skip_unique_id = false;      // records are stored without their serids, or may have been
   bool strict = false;              // what the medium does not have is an error
   bool implicit_optionals = false;  // an optional is there when its value is
+  std::uint64_t most_memory = ~std::uint64_t{0};  // for all that restoring makes
 };
 
 class SerializerBase : public ObjectBase {

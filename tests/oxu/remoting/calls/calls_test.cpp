@@ -6,13 +6,17 @@
 #include <oxu/legacy/data_source.h>
 #include <oxu/network_host_enumerator/port_scanner.h>
 #include <oxu/network_services/network_info/wlan.h>
+#include <oxu/network_services/proxy/proxy_settings_provider.h>
+#include <oxu/remoting/message_sender.h>
 #include <oxu/runtime/file_io.h>
+#include <oxu/serialization/binary_message.h>
 #include <oxu/services/scheduler.h>
 
 #include "messages.h"
 #include "oxu/remoting/calls/call_priority.h"
 #include "oxu/remoting/generator/remoted.h"
 #include "oxu/runtime/sync/thread_priority.h"
+#include "support/peak_memory.h"
 
 namespace oxu::remoting {
 namespace {
@@ -114,6 +118,51 @@ TEST_F(Calls, ALentBufferMayOnlyShrink) {
   ByteRange range{room, room + 2};
   channel->reply = Arguments({{0}, {3, 1, 2, 3}});
   EXPECT_EQ(channel->MakeProxy<IRandomAccessIO>()->ReadAt(0, &range), eUnreadableMessage);
+}
+
+// An empty record takes four bytes of a message, and a hundred times as many in memory.
+TEST_F(Calls, AMessageMayNotTakeMoreMemoryThanItsBudget) {
+  constexpr std::uint32_t kCount = 2'000'000;
+  const Message records = Join({Varint(kCount), Message(4 * kCount)});
+  const auto refused_within = [](auto call) {
+    EXPECT_LE(MemoryTakenBy([&] { EXPECT_EQ(call(), eOutOfMemory); }), kMostMessageMemory);
+  };
+  refused_within([&] {
+    const auto target = channel->MakeProxy(messaging::IMessageSender::Id);
+    return Serve(messaging::IMessageSender::Id, target.get(), 0, Arguments({records, {0, 0, 0}}));
+  });
+  channel->reply = Arguments({{0}, records});
+  network_services::ProxyList proxies;
+  refused_within([&] {
+    return channel->MakeProxy<network_services::IProxySettingsProvider>()->ResolveProxy(
+        u"http://a/", 0, 1, &proxies);
+  });
+
+  // The peer's refusal is told as what it is.
+  channel->result = eOutOfMemory;
+  std::uint64_t size = 0;
+  EXPECT_EQ(channel->MakeProxy<IRandomAccessIO>()->GetSize(&size), eOutOfMemory);
+}
+
+// The largest message holds the largest write, and leaves no room for a copy.
+TEST_F(Calls, WrittenBytesAreNotCopied) {
+  const Message request = Arguments({{0}, {3, 'a', 'b', 'c'}});
+  const auto target = MakeObject<ScriptedIO>([&](ByteRange& range) {
+    EXPECT_EQ(range.begin, request.end() - 3);
+    EXPECT_EQ(range.end, request.end());
+  });
+  EXPECT_EQ(Serve(IRandomAccessIO::Id, target.get(), 1, request), sOk);
+
+  // A request in pieces has to be joined.
+  const Rope pieces[] = {Rope::Leaf({request.begin(), request.end() - 2}, stream_ids::RequestData),
+                         Rope::Leaf({request.end() - 2, request.end()}, stream_ids::RequestData)};
+  const auto reader = MakeObject<ScriptedIO>(
+      [&](ByteRange& range) { EXPECT_EQ(std::string(range.begin, range.end), "abc"); });
+  const auto stub =
+      QueryInterfaceOrThrow<IRopeStub>(channel->MakeStub(IRandomAccessIO::Id, reader.get()).get());
+  Packet reply;
+  EXPECT_EQ(stub->Invoke(1, Rope::Composite(pieces), &reply, static_cast<ICallContext*>(&*channel)),
+            sOk);
 }
 
 TEST_F(Calls, AShortWriteIsNoSuccess) {
