@@ -3,7 +3,8 @@
 //   // in one process                              // in the other
 //   Connection server(host, socket,                Connection client(host, socket,
 //       {.services = what_the_peer_may_use});          {.is_client = true});
-//   server.WaitUntilClosed();                      GetInterface(client.PeerServices().get(), io);
+//   server.WaitUntilClosed();                      auto io = GetInterfaceOrThrow<IRandomAccessIO>(
+//                                                      client.PeerServices().get());
 //
 // What travels is any interface that the host's IPSFactoryRegistry has a factory for; the module's
 // own are registered with the first connection. Objects with IMarshalByValue travel as copies.
@@ -15,6 +16,13 @@
 // are dropped and its listeners are unsubscribed. That takes a proxy of the subscription which the
 // peer has not released: keep it for as long as you are subscribed. There are no time limits on
 // calls: Close ends those that wait.
+//
+// What either side takes for one call, bytes and all that is made of them, is at most 256 MiB. More
+// fails with eOutOfMemory or eSendFailed: read and write remote files in smaller pieces.
+//
+// A secret that one process has encrypted can't be opened in another: not by the module's
+// IMemoryCryptor, whose key is the process's own. Where they shall travel, as the passwords of
+// proxies do with an IProxySettingsProvider, give both ends one IMemoryCryptor of your own.
 #pragma once
 
 #include <chrono>
@@ -28,6 +36,9 @@ namespace oxu::host {
 
 class Peer;
 
+// What the caller is told of a call that the other end has no thread for.
+inline constexpr auto eTooManyCalls = static_cast<result_t>(0x80020301);
+
 struct ConnectionOptions {
   bool is_client = false;  // exactly one of the two is
   // All that the peer can ask for; may be null.
@@ -36,8 +47,9 @@ struct ConnectionOptions {
   // Optional, and new: the connection does the handshake.
   ObjectPtr<remoting::ISecureSession> session = {};
   std::chrono::milliseconds handshake_timeout = std::chrono::seconds(30);
-  // That serve the peer's calls, started as needed. Further calls wait, so this is also how deep
-  // callbacks can nest.
+  // That serve the peer's calls, started as needed; further calls wait. Threads that wait for the
+  // peer themselves don't count, so callbacks can nest: up to 16 times as many calls are served at
+  // once, and one more fails with eTooManyCalls.
   std::uint32_t most_threads = 64;
 };
 

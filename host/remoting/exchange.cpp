@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include <oxu/host/remoting/connection.h>
 #include <oxu/runtime/exception.h>
 
 namespace oxu::host {
@@ -52,7 +53,7 @@ void Exchange::CloseLocked() {
   if (std::exchange(is_closed_, true)) return;
   link_.Shutdown();
   backlog_.clear();
-  changed_.notify_all();
+  for (Caller* caller : callers_) caller->woken.notify_one();
   ended_.notify_all();
   WakeWorker();
 }
@@ -85,30 +86,32 @@ result_t Exchange::Call(std::uint64_t handle, std::uint32_t method, const remoti
   } catch (const std::bad_alloc&) {
     return eOutOfMemory;
   }
+  if (!backlog_.empty()) WakeWorker();  // there may be one more now, which this call may need
   // Before sending, or the reply would wake a worker. But who waits to send must let others read:
   // the peer may be waiting to send as well.
-  bool has_turn = TakeTurn();
+  caller.has_turn = TakeTurn();
   lock.unlock();
   const result_t sent = link_.Send(
       {.kind = FrameKind::kRequest, .call = caller.call, .code = method, .handle = handle}, request,
-      [this, &has_turn] {
+      [this, &caller] {
         const Lock giving_back(mutex_);
-        if (std::exchange(has_turn, false)) GiveTurnBack();
+        if (std::exchange(caller.has_turn, false)) GiveTurnBack();
       });
   lock.lock();
   if (sent == remoting::eSessionClosed) CloseLocked();
 
   while (Succeeded(sent) && !caller.is_answered && !is_closed_) {
-    has_turn = has_turn || TakeTurn();
-    if (has_turn) {
+    if (caller.has_turn || (caller.has_turn = TakeTurn())) {
       Read(lock, true);
       if (!backlog_.empty()) WakeWorker();
     } else {
-      changed_.wait(lock);
+      caller.is_waiting = true;
+      caller.woken.wait(lock);
+      caller.is_waiting = false;
     }
   }
-  if (has_turn) GiveTurnBack();
   std::erase(callers_, &caller);
+  if (caller.has_turn) GiveTurnBack();
   return Failed(sent) ? sent : caller.result;
 }
 
@@ -118,18 +121,24 @@ result_t Exchange::Post(const FrameHeader& header, const remoting::Rope& body) {
   return result;
 }
 
+// The peer may call back for each call that waits for it. If those had to wait as well, both ends
+// could end up waiting for each other: so they get workers of their own, or an answer.
 void Exchange::Work(Lock& lock) {
+  const std::size_t most = kMostWaiting * most_workers_;
   while (!is_closed_) {
-    if (backlog_.empty()) {
-      Watch(lock);
+    const std::size_t served = workers_.size() - idle_workers_;
+    const std::size_t allowed = std::min(most_workers_ + callers_.size(), most);
+    const bool is_too_many = allowed == most && served == most;
+    if (!backlog_.empty() && (served < allowed || is_too_many)) {
+      Serve(lock, is_too_many);
     } else {
-      Serve(lock);
+      Watch(lock);
     }
   }
   WakeWorker();  // the next, to end as well
 }
 
-void Exchange::Serve(Lock& lock) {
+void Exchange::Serve(Lock& lock, bool is_refused) {
   Frame frame = std::move(backlog_.front());
   backlog_.pop_front();
   backlog_size_ -= MemoryOf(frame);
@@ -137,7 +146,13 @@ void Exchange::Serve(Lock& lock) {
   HaveIdleWorker();
   if (!backlog_.empty()) WakeWorker();
   lock.unlock();
-  handler_.OnFrame(frame);
+  if (is_refused && frame.header.kind == FrameKind::kRequest) {
+    Post({.kind = FrameKind::kReply,
+          .call = frame.header.call,
+          .code = static_cast<std::uint32_t>(eTooManyCalls)});
+  } else {
+    handler_.OnFrame(frame);
+  }
   frame = {};
   lock.lock();
   ++idle_workers_;
@@ -180,7 +195,7 @@ bool Exchange::Deliver(Frame& frame) {
     if (found == callers_.end() || std::exchange((*found)->is_answered, true)) return false;
     (*found)->result = static_cast<result_t>(header.code);
     (*found)->reply->swap(frame.body);
-    changed_.notify_all();
+    (*found)->woken.notify_one();
     return true;
   }
   backlog_size_ += MemoryOf(frame);
@@ -199,9 +214,16 @@ bool Exchange::TakeTurn() {
 }
 
 void Exchange::GiveTurnBack() {
-  is_turn_taken_ = false;
-  SetWatched(true);
-  changed_.notify_all();  // all workers may be among the callers
+  const auto next = std::find_if(callers_.rbegin(), callers_.rend(), [](const Caller* caller) {
+    return caller->is_waiting && !caller->is_answered;
+  });
+  if (next != callers_.rend()) {
+    (*next)->has_turn = true;
+    (*next)->woken.notify_one();
+  } else {
+    is_turn_taken_ = false;
+    SetWatched(true);
+  }
 }
 
 void Exchange::SetWatched(bool is_watched) {
@@ -212,7 +234,7 @@ void Exchange::SetWatched(bool is_watched) {
 
 // Without another thread, calls wait for those that there are.
 void Exchange::HaveIdleWorker() {
-  if (idle_workers_ != 0 || workers_.size() >= most_workers_) return;
+  if (idle_workers_ != 0) return;
   try {
     workers_.emplace_back([this, handler = ObjectPtr(&handler_)] {
       Lock lock(mutex_);

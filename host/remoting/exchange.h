@@ -5,6 +5,10 @@
 // is no reading thread but a turn to read. A caller takes it, if it is free, to read its own reply.
 // While nobody has it, idle workers watch the socket; the one that wakes reads a request, gives the
 // turn back, and serves the request itself. Callers never serve requests: they may hold locks.
+//
+// Whoever has no more use for the turn hands it to the last of the callers that wait: its reply
+// comes first when callbacks nest. And one worker is always idle, to read whatever the others wait
+// for.
 #pragma once
 
 #include <condition_variable>
@@ -30,6 +34,9 @@ struct FrameHandler : Interface<IObject::Id> {
 
 class Exchange {
  public:
+  // So many calls for each worker are served at once when most of them wait for the peer.
+  static constexpr std::size_t kMostWaiting = 16;
+
   // The handler owns the exchange and the link.
   Exchange(FrameLink& link, FrameHandler& handler, std::uint32_t most_workers);
 
@@ -53,11 +60,14 @@ class Exchange {
     remoting::Packet::Block* reply;
     result_t result = remoting::eSessionClosed;
     bool is_answered = false;
+    bool is_waiting = false;  // for the reply or the turn, whichever comes first
+    bool has_turn = false;
+    std::condition_variable woken = {};
   };
 
   // All with the lock.
   void Work(Lock& lock);
-  void Serve(Lock& lock);
+  void Serve(Lock& lock, bool is_refused);
   void Watch(Lock& lock);
   void Read(Lock& lock, bool wait);
   bool Deliver(Frame& frame);
@@ -78,7 +88,6 @@ class Exchange {
   std::vector<Frame> arrived_;  // of whoever has the turn
 
   std::mutex mutex_;
-  std::condition_variable changed_;  // for callers
   std::condition_variable ended_;
   bool is_closed_ = false;
   bool is_turn_taken_ = false;

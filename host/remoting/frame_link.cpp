@@ -1,5 +1,7 @@
 #include <oxu/host/remoting/frame_link.h>
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -21,6 +23,10 @@ constexpr std::size_t kLinkBufferSize = 64 << 10;
 FrameLink::FrameLink(Descriptor socket, ObjectPtr<remoting::ISecureSession> session,
                      std::chrono::milliseconds handshake_timeout)
     : socket_(std::move(socket)), session_(std::move(session)), received_(kLinkBufferSize) {
+  // A small frame would wait until the peer has acknowledged the one before, which may have no
+  // reply. Sockets that aren't TCP refuse this, and don't need it.
+  const int is_on = 1;
+  setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &is_on, sizeof(is_on));
   if (!session_) return;
   to_encrypt_.reserve(kLinkBufferSize);
   to_send_.resize(2 * kLinkBufferSize);

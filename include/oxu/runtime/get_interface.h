@@ -10,14 +10,15 @@
 
 namespace oxu {
 
-// Raises GetInterfaceException with the locator's answer when that has no such service.
+// Raises GetInterfaceException when the locator has no such service: with its answer, or with
+// eNoInterface when that was a success without a service.
 template <Identified T>
 ObjectPtr<T> GetInterfaceOrThrow(IServiceLocator* locator, std::uint32_t key = 0,
                                  SourcePosition at = SourcePosition::Here()) {
   ObjectPtr<T> service;
-  if (const result_t result = GetInterface(locator, service, key); Failed(result)) {
-    throw GetInterfaceException(T::Id, key, result, at);
-  }
+  const result_t result = GetInterface(locator, service, key);
+  if (Failed(result)) throw GetInterfaceException(T::Id, key, result, at);
+  if (!service) throw GetInterfaceException(T::Id, key, eNoInterface, at);
   return service;
 }
 
@@ -25,7 +26,7 @@ ObjectPtr<T> GetInterfaceOrThrow(IServiceLocator* locator, std::uint32_t key = 0
 template <Identified T>
 ObjectPtr<T> QueryInterfaceOrThrow(IObject* object, SourcePosition at = SourcePosition::Here()) {
   ObjectPtr<T> found;
-  if (Failed(QueryInterface(object, found))) throw BadQueryInterfaceException(T::Id, at);
+  if (Failed(QueryInterface(object, found)) || !found) throw BadQueryInterfaceException(T::Id, at);
   return found;
 }
 

@@ -1,3 +1,5 @@
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -12,7 +14,7 @@
 #include <gtest/gtest.h>
 #include <openssl/x509.h>
 #include <oxu/host/remoting/connection.h>
-#include <oxu/host/remoting/frame.h>
+#include <oxu/host/remoting/frame_link.h>
 #include <oxu/network_services/network_info/wlan.h>
 #include <oxu/network_services/revocation/revocation_cache.h>
 #include <oxu/network_services/secure_transport/secure_logic.h>
@@ -52,10 +54,11 @@ struct Pattern : Implements<IRandomAccessIO, IDeletableIO> {
   }
   result_t Flush() override { return on_flush(); }
   result_t GetSize(std::uint64_t* size) override { return *size = 42, sOk; }
-  result_t SetSize(std::uint64_t) override { return eNotSupported; }
+  result_t SetSize(std::uint64_t size) override { return on_set_size(size); }
   result_t Delete() override { return sFalse; }
 
   std::function<result_t()> on_flush;
+  std::function<result_t(std::uint64_t)> on_set_size = [](std::uint64_t) { return eNotSupported; };
 };
 
 // Reads a piece of a Pattern and writes it back.
@@ -191,6 +194,78 @@ TEST_F(Connections, CallbacksNest) {
   WaitFor([&] { return References(listener.get()) == 1; });
 }
 
+class NestedCalls : public Connections {
+ protected:
+  ~NestedCalls() override { pattern->on_set_size = {}; }
+
+  void ConnectWith(std::uint32_t most_threads) {
+    Serve({.most_threads = most_threads});
+    Connect({.services = offered, .most_threads = most_threads});
+    const std::array ends{GetInterfaceOrThrow<IRandomAccessIO>(client->PeerServices().get()),
+                          GetInterfaceOrThrow<IRandomAccessIO>(server->PeerServices().get())};
+    pattern->on_set_size = [ends](std::uint64_t depth) {
+      return depth == 0 ? sFalse : ends[depth % 2]->SetSize(depth - 1);
+    };
+  }
+  // So many calls that wait for each other, now in one end and now in the other.
+  result_t Nest(std::uint64_t depth) { return pattern->SetSize(depth); }
+};
+
+TEST_F(NestedCalls, FromManyThreadsNeverWaitForAWorker) {
+  ConnectWith(3);
+  std::vector<std::jthread> threads;
+  for (int count = 0; count < 8; ++count) {
+    threads.emplace_back([this] {
+      for (int round = 0; round < 20; ++round) ASSERT_EQ(Nest(6), sFalse);
+    });
+  }
+}
+
+TEST_F(NestedCalls, AreRefusedBeyondTheLimit) {
+  ConnectWith(1);
+  for (int round = 0; round < 10; ++round) {
+    EXPECT_EQ(Nest(24), sFalse);
+    EXPECT_EQ(Nest(40), eTooManyCalls);
+  }
+}
+
+// Else a release would hold up the next call until the peer's acknowledgement.
+TEST(FrameLink, SendsSmallFramesAtOnceOverTcp) {
+  const FrameLink link(Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), nullptr, 0s);
+  int is_on = 0;
+  socklen_t size = sizeof(is_on);
+  ASSERT_EQ(getsockopt(link.socket(), IPPROTO_TCP, TCP_NODELAY, &is_on, &size), 0);
+  EXPECT_NE(is_on, 0);
+}
+
+// "Success, but no service" is nothing to go on with.
+TEST_F(Connections, ANullServiceIsNone) {
+  struct Empty : Implements<IServiceLocator> {
+    result_t GetInterface(iid_t, std::uint32_t, void** out) override {
+      return *out = nullptr, sFalse;
+    }
+  };
+  ConnectBoth();
+  offered->Set<IServiceLocator>(MakeObject<Empty>());
+  const auto locator = Remote<IServiceLocator>();
+  ObjectPtr<IRandomAccessIO> io;
+  EXPECT_EQ(GetInterface(locator.get(), io), sFalse);
+  EXPECT_THROW(GetInterfaceOrThrow<IRandomAccessIO>(locator.get()), GetInterfaceException);
+}
+
+TEST_F(Connections, AfterTheEndEveryCallSaysSo) {
+  ConnectBoth();
+  const auto subscription = Remote<IWlanEventsSubscription>();
+  const auto known = MakeObject<Listener>();
+  ASSERT_EQ(subscription->Subscribe(known.get()), sOk);
+  server->Close();
+  client->WaitUntilClosed();
+  WaitFor([&] { return References(known.get()) == 1; });  // by now no object can be sent
+  EXPECT_EQ(subscription->Subscribe(MakeObject<Listener>().get()), eSessionClosed);
+  EXPECT_EQ(subscription->Unsubscribe(known.get()), eSessionClosed);
+  EXPECT_EQ(subscription->Subscribe(nullptr), eSessionClosed);
+}
+
 TEST_F(Connections, AnObjectComesHomeAsItself) {
   ConnectBoth();
   const auto listener = MakeObject<Listener>();
@@ -237,6 +312,13 @@ TEST_F(Connections, AnObjectByValueIsBuiltAnew) {
   offered->Set<IAccessModeIO>(MakeObject<Note>(MarshalledState{77, {9}, {pattern}}));
   const auto copy = Remote<IAccessModeIO>();
   EXPECT_EQ(copy->SetAccessMode(0), sOk);
+  // A file takes eight bytes of the message, and much more as a proxy.
+  remoting::FileList files(900'000);
+  std::ranges::fill(files, pattern);
+  offered->Set<IAccessModeIO>(MakeObject<Note>(MarshalledState{77, {9}, std::move(files)}));
+  ObjectPtr<IAccessModeIO> too_large;
+  EXPECT_EQ(GetInterface(client->PeerServices().get(), too_large), eOutOfMemory);
+
   client->Close();
   std::uint32_t number = 0;
   EXPECT_EQ(copy->GetAccessMode(&number), sOk);
@@ -386,21 +468,24 @@ class SecureConnections : public Connections {
         remoting::TlsClientSettings{.rootCertificates = roots});
   }
 
-  result_t ConnectBothWithKeys(const secure_string_t& of_server, const secure_string_t& of_client) {
+  result_t ConnectBothWithKeys(std::string_view of_server, std::string_view of_client) {
     struct Keeper : Implements<remoting::IPresharedKeyCallback> {
       result_t RequestPresharedKey(remoting::RecordRef, remoting::iana_cipher_suite::cipher_suite,
-                                   byte_range_t, bytes_t* out) override {
-        return *out = key, sOk;
+                                   byte_range_t identity, bytes_t* out) override {
+        *out = key;
+        return std::string(identity.begin(), identity.end()) == "device" ? sOk : eNotFound;
       }
       bytes_t key;
     };
-    const auto cryptor = host->Get<IMemoryCryptor>();
+    const auto encrypted = [cryptor = host->Get<IMemoryCryptor>()](std::string_view plain) {
+      const auto* const first = reinterpret_cast<const std::uint8_t*>(plain.data());
+      return cryptor->EncryptBytes({first, first + plain.size()});
+    };
     const auto keeper = MakeObject<Keeper>();
-    keeper->key = cryptor->EncryptString(of_server);
-    return ConnectBothWith(
-        remoting::TlsPskServerSettings{.callback = keeper.get()},
-        remoting::TlsPskClientSettings{.identify = cryptor->EncryptString("device"),
-                                       .key = cryptor->EncryptString(of_client)});
+    keeper->key = encrypted(of_server);
+    return ConnectBothWith(remoting::TlsPskServerSettings{.callback = keeper.get()},
+                           remoting::TlsPskClientSettings{.identify = encrypted("device"),
+                                                          .key = encrypted(of_client)});
   }
 
   result_t ConnectBothWith(const auto& server_settings, const auto& client_settings) {

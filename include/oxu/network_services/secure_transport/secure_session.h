@@ -68,7 +68,8 @@ struct ISecurityContextInfo : Interface<0x3BB3BA8F> {
 // Both act on the calling thread; eNotSupported in a client's session.
 struct ISecurityContextImpersonation : Interface<0xE4B9137D> {
   // The thread's file accesses are the client's from now on. eUnspecified when the client has no
-  // account on this machine, or the process may not act for that account.
+  // account on this machine, or the process may not act for that account. A thread that the host
+  // starts meanwhile from this one acts for the client as well, and for ever: start none.
   virtual result_t ImpersonateClient() = 0;
   virtual result_t RevertImpersonation() = 0;
 };

@@ -77,8 +77,10 @@ struct TlsPskClientSettings {
   static constexpr serid_t SerId = 0x82E05A4A;
 
   iana_cipher_suite::cipher_suite cipherSuite = {};
-  bytes_t identify = {};  // the identity, encrypted
-  bytes_t key = {};       // encrypted
+  // The identity and the key, encrypted with EncryptBytes: EncryptString adds a terminator, which
+  // the server would take for a part of them.
+  bytes_t identify = {};
+  bytes_t key = {};
 };
 
 // The system's security packages. A server has the keys of its process.
