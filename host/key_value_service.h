@@ -1,5 +1,12 @@
-// The keyed values that components keep between runs, in a storage of the module.
+// The keyed values that components keep between runs, in a file of the module's storages.
 #pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
 
 #include <oxu/key_value_storage/key_value_service.h>
 #include <oxu/key_value_storage/key_value_storage.h>
@@ -7,21 +14,31 @@
 
 namespace oxu::host {
 
+// What it keeps can be had again, so it never stands in anybody's way: a damaged file is set aside
+// as "NAME.damaged" and a new one begun, and what can't be written is kept in memory.
 class KeyValueService : public Implements<IKeyValueStorage> {
  public:
-  explicit KeyValueService(ObjectPtr<data_storage::IKeyValueStorage> storage)
-      : storage_(std::move(storage)) {}
+  KeyValueService(ObjectPtr<data_storage::IKeyValueStorageFactory> factory,
+                  std::filesystem::path path);
 
-  result_t GetValue(byte_range_t key, data_storage::Buffer* value) override {
-    return storage_->Get(key, value, nullptr);
-  }
-  result_t SetValue(byte_range_t key, byte_range_t value) override {
-    return storage_->Set(key, value);
-  }
-  result_t DeleteValue(byte_range_t key) override { return storage_->Delete(key); }
+  result_t GetValue(byte_range_t key, data_storage::Buffer* value) override;
+  result_t SetValue(byte_range_t key, byte_range_t value) override;
+  result_t DeleteValue(byte_range_t key) override;
 
  private:
-  const ObjectPtr<data_storage::IKeyValueStorage> storage_;
+  void Open();
+  void SetAside();
+  // Runs `operation` on the storage, and once more on a new one when the file turns out damaged.
+  template <class Operation>
+  result_t Run(Operation operation);
+
+  const ObjectPtr<data_storage::IKeyValueStorageFactory> factory_;
+  const std::filesystem::path path_;
+
+  std::mutex mutex_;
+  ObjectPtr<data_storage::IKeyValueStorage> storage_;  // null when there can be no file
+  std::uint64_t file_id_ = 0;
+  std::map<std::string, std::optional<std::string>> unwritten_;  // without a text: deleted
 };
 
 }  // namespace oxu::host

@@ -68,10 +68,8 @@ ObjectPtr<IObject> SystemTrust(const Host&) { return MakeTrustService(); }
 ObjectPtr<IObject> KernelDeviceEvents(const Host&) { return MakeObject<DeviceChangeEvents>(); }
 
 ObjectPtr<IObject> KeyValueFile(const Host& host) {
-  const wstring_t path((host.data_folder() / "services.kvdb").u16string());
-  ObjectPtr<data_storage::IKeyValueStorage> storage;
-  ThrowIfFailed(host.Get<data_storage::IKeyValueStorageFactory>()->Create(path, storage.Ref()));
-  return MakeObject<KeyValueService>(std::move(storage));
+  return MakeObject<KeyValueService>(host.Get<data_storage::IKeyValueStorageFactory>(),
+                                     host.data_folder() / "services.kvdb");
 }
 
 ObjectPtr<IObject> VarnelProxies(const Host& host) {

@@ -1,0 +1,89 @@
+#include <oxu/host/key_value_service.h>
+
+#include <sys/stat.h>
+
+namespace oxu::host {
+namespace {
+
+// 0 when there is no file.
+std::uint64_t FileId(const std::filesystem::path& path) {
+  struct stat file {};
+  return stat(path.c_str(), &file) == 0 ? file.st_ino : 0;
+}
+
+std::string ToText(byte_range_t bytes) { return {bytes.begin(), bytes.end()}; }
+
+}  // namespace
+
+KeyValueService::KeyValueService(ObjectPtr<data_storage::IKeyValueStorageFactory> factory,
+                                 std::filesystem::path path)
+    : factory_(std::move(factory)), path_(std::move(path)) {
+  Open();
+}
+
+void KeyValueService::Open() {
+  const wstring_t path(path_.u16string());
+  result_t result = factory_->Create(path, storage_.Ref());
+  if (result == eBasesCorrupted) {
+    file_id_ = FileId(path_);
+    SetAside();
+    result = factory_->Create(path, storage_.Ref());
+  }
+  file_id_ = Succeeded(result) ? FileId(path_) : 0;
+}
+
+// Unless another process has just done so.
+void KeyValueService::SetAside() {
+  storage_.reset();
+  if (FileId(path_) != file_id_) return;
+  for (const char* part : {"", "-wal", "-shm"}) {
+    const std::string file = path_.string() + part;
+    std::error_code missing;
+    std::filesystem::rename(file, path_.string() + ".damaged" + part, missing);
+  }
+}
+
+template <class Operation>
+result_t KeyValueService::Run(Operation operation) {
+  if (!storage_) return eNotFound;
+  const result_t result = operation(*storage_);
+  if (result != eBasesCorrupted) return result;
+  SetAside();
+  Open();
+  return storage_ ? operation(*storage_) : eNotFound;
+}
+
+result_t KeyValueService::GetValue(byte_range_t key, data_storage::Buffer* value) {
+  const std::lock_guard lock(mutex_);
+  const auto found = unwritten_.find(ToText(key));
+  if (found == unwritten_.end()) {
+    return Run([&](auto& storage) { return storage.Get(key, value, nullptr); });
+  }
+  if (!found->second) return eNotFound;
+  *value = data_storage::Buffer(found->second->begin(), found->second->end());
+  return sOk;
+}
+
+result_t KeyValueService::SetValue(byte_range_t key, byte_range_t value) {
+  const std::lock_guard lock(mutex_);
+  const result_t result = Run([&](auto& storage) { return storage.Set(key, value); });
+  if (storage_ && Succeeded(result)) {
+    unwritten_.erase(ToText(key));
+  } else {
+    unwritten_[ToText(key)] = ToText(value);
+  }
+  return sOk;
+}
+
+result_t KeyValueService::DeleteValue(byte_range_t key) {
+  const std::lock_guard lock(mutex_);
+  const auto unwritten = unwritten_.find(ToText(key));
+  const bool was_unwritten = unwritten != unwritten_.end() && unwritten->second;
+  if (unwritten != unwritten_.end()) unwritten_.erase(unwritten);
+  const result_t result = Run([&](auto& storage) { return storage.Delete(key); });
+  if (Succeeded(result)) return result;
+  if (result != eNotFound) unwritten_[ToText(key)] = std::nullopt;
+  return result != eNotFound || was_unwritten ? sOk : eNotFound;
+}
+
+}  // namespace oxu::host

@@ -1,0 +1,95 @@
+// The kit's keyed values over files that are of no use.
+#include <optional>
+
+#include <gtest/gtest.h>
+
+#include <oxu/host/host.h>
+#include <oxu/key_value_storage/key_value_service.h>
+
+#include "support/temporary_folder.h"
+
+namespace oxu::host {
+namespace {
+
+class KeyValues {
+ public:
+  explicit KeyValues(const std::filesystem::path& folder)
+      : host_({.data_folder = folder}), values_(host_.Get<IKeyValueStorage>()) {}
+
+  result_t Set(const std::string& key, const std::string& value) {
+    return values_->SetValue(Bytes(key), Bytes(value));
+  }
+  result_t Delete(const std::string& key) { return values_->DeleteValue(Bytes(key)); }
+  // Empty for none.
+  std::string Get(const std::string& key) {
+    vector_t<std::uint8_t> value;
+    const result_t result = values_->GetValue(Bytes(key), &value);
+    EXPECT_TRUE(result == sOk || result == eNotFound) << result;
+    return {value.begin(), value.end()};
+  }
+
+ private:
+  static byte_range_t Bytes(const std::string& text) {
+    const auto* const first = reinterpret_cast<const std::uint8_t*>(text.data());
+    return {first, first + text.size()};
+  }
+
+  const Host host_;
+  const ObjectPtr<IKeyValueStorage> values_;
+};
+
+std::string Damaged(std::string file, std::size_t begin, std::size_t end) {
+  for (std::size_t at = begin; at < std::min(end, file.size()); at += 3) file[at] ^= 0x5A;
+  return file;
+}
+
+TEST(KeyValueService, SetsADamagedFileAsideAndBeginsANewOne) {
+  const TemporaryFolder sound;
+  const auto key = [](int index) { return "key " + std::to_string(index); };
+  constexpr int kCount = 100;
+  {
+    KeyValues values(sound.path());
+    for (int index = 0; index < kCount; ++index) values.Set(key(index), std::string(500, 'v'));
+    EXPECT_EQ(values.Get(key(1)), std::string(500, 'v'));
+  }
+  const std::string file = sound.Read("services.kvdb");
+  ASSERT_GT(file.size(), 50'000u);
+  const std::pair<const char*, std::string> kFiles[] = {
+      {"no database", std::string(8192, 'x')},
+      {"first half", file.substr(0, file.size() / 2)},
+      {"first page", Damaged(file, 100, 4096)},
+      {"later pages", Damaged(file, 4096, file.size())}};
+  for (const auto& [name, bytes] : kFiles) {
+    SCOPED_TRACE(name);
+    const TemporaryFolder folder;
+    folder.Write("services.kvdb", bytes);
+    {
+      KeyValues values(folder.path());
+      for (int index = 0; index < kCount; ++index) {
+        values.Get(key(index));
+        EXPECT_EQ(values.Set(key(index), "new"), sOk);
+      }
+      EXPECT_EQ(values.Delete(key(0)), sOk);
+    }
+    EXPECT_TRUE(exists(folder.path() / "services.kvdb.damaged"));
+    KeyValues values(folder.path());
+    EXPECT_EQ(values.Get(key(0)), "");
+    EXPECT_EQ(values.Get(key(kCount - 1)), "new") << "the new file lasts";
+  }
+}
+
+TEST(KeyValueService, KeepsInMemoryWhatItCantWrite) {
+  const TemporaryFolder folder;
+  create_directories(folder.path() / "services.kvdb" / "in the way");
+  KeyValues values(folder.path());
+  EXPECT_EQ(values.Get("a"), "");
+  EXPECT_EQ(values.Set("a", "1"), sOk);
+  EXPECT_EQ(values.Set("a", "2"), sOk);
+  EXPECT_EQ(values.Get("a"), "2");
+  EXPECT_EQ(values.Delete("a"), sOk);
+  EXPECT_EQ(values.Delete("a"), eNotFound);
+  EXPECT_EQ(values.Get("a"), "");
+}
+
+}  // namespace
+}  // namespace oxu::host
