@@ -1,5 +1,6 @@
 #include "network_services/url/request_target.h"
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -7,6 +8,9 @@
 #include <oxu/runtime/exception.h>
 #include <oxu/runtime/text/hex_text.h>
 #include <oxu/runtime/text/parse_decimal.h>
+#include <oxu/runtime/text/text_convert.h>
+
+#include "network_services/idna/host_name.h"
 
 namespace oxu::network {
 namespace {
@@ -17,6 +21,19 @@ RequestTarget::Scheme ParseScheme(string_view_t name) {
     if (text::EqualsIgnoreCaseAscii(name, SchemeName(scheme))) return scheme;
   }
   ThrowCheckResultFailed(eInvalidArgument);
+}
+
+bool IsAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](unsigned char byte) { return byte < 0x80; });
+}
+
+// The form that DNS, certificates and servers know an international name by.
+string_t ToAsciiHost(string_view_t host) {
+  std::u16string ascii;
+  if (Failed(network_services::HostToAscii(text::ToWideLossy(host), &ascii))) {
+    ThrowCheckResultFailed(eInvalidArgument);
+  }
+  return text::ToUtf8(ascii);
 }
 
 // Cuts the text in front of the first of the characters, and answers the part before.
@@ -111,7 +128,13 @@ RequestTarget::RequestTarget(string_view_t text) {
 }
 
 void RequestTarget::SetUrl(string_t url) {
-  const UrlParts parts = ParseUrl(url);
+  UrlParts parts = ParseUrl(url);
+  if (!IsAscii(parts.host)) {
+    const string_t host = ToAsciiHost(parts.host);
+    parts.host = host;
+    url = ComposeUrl(parts);
+    parts = ParseUrl(url);
+  }
   scheme_ = ParseScheme(parts.scheme);
   port_ = GetPortOrDefault(parts);
   host_ = parts.host;
