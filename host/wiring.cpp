@@ -15,6 +15,7 @@
 #include <oxu/network_services/network_info/network_category.h>
 #include <oxu/network_services/network_info/network_status.h>
 #include <oxu/network_services/network_info/wlan.h>
+#include <oxu/network_services/network_info/wlan_api.h>
 #include <oxu/network_services/proxy/proxy_settings_provider.h>
 #include <oxu/network_services/revocation/revocation.h>
 #include <oxu/network_services/revocation/revocation_cache.h>
@@ -104,6 +105,8 @@ constexpr DefaultService kServices[] = {
      Plain<network_services::CLSID_NetworkCategoryEventsDispatcher>},
     {{network_services::IWlanEvents::Id, network_services::IWlanEventsSubscription::Id},
      Plain<network_services::CLSID_WlanEventsDispatcher>},
+    {{network_services::wlan_api::IWlanApi::Id},
+     Plain<network_services::wlan_api::CLSID_SystemWlanApi>},
     {{network_services::IWlanInfoWorkService::Id},
      Plain<network_services::CLSID_WlanInfoProvider>,
      network_services::CLSID_WlanInfoProvider},

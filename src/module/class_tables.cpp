@@ -31,6 +31,7 @@
 #include "network_services/secure_transport/secure_logic_factory.h"
 #include "network_services/tls/session/session_cache.h"
 #include "network_services/url_normalizer/url_normalizer.h"
+#include "network_services/wlan/system_wlan_api.h"
 #include "network_services/wlan/wifi_beacon_parser.h"
 #include "network_services/wlan/wlan_info_provider.h"
 #include "network_services/wlan/wlan_info_provider_proxy.h"
@@ -132,6 +133,7 @@ constexpr CreateObjectClass kCreateObjectClasses[] = {
     {CLSID_TemporaryIoFactory, CreateTemporaryIoFactory},
     {mime::CLSID_MimeMessageFactory, mime::CreateMimeMessageFactory},
     {network_services::CLSID_WiFiBeaconParser, network_services::CreateWiFiBeaconParser},
+    {network_services::wlan_api::CLSID_SystemWlanApi, network_services::CreateSystemWlanApi},
     {network_services::CLSID_HttpAuthProvider, network_services::CreateHttpAuthProvider},
     {network_services::CLSID_NetworkInfoProvider, network_services::CreateNetworkInfoProvider},
     {network_services::CLSID_NetworkConfigurationChangedEvents,

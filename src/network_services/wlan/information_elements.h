@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 
 #include <oxu/runtime/value/range.h>
@@ -18,6 +19,7 @@ class InformationElements {
     kSupportedRates = 1,
     kDsParameterSet = 3,
     kHtCapabilities = 45,
+    kRsn = 48,
     kExtendedSupportedRates = 50,
     kMobilityDomain = 54,
     kHtOperation = 61,
@@ -25,6 +27,7 @@ class InformationElements {
     kExtendedCapabilities = 127,
     kVhtCapabilities = 191,
     kVhtOperation = 192,
+    kVendor = 221,     // its body begins with who has defined it
     kExtension = 255,  // its body begins with a further identifier
   };
 
@@ -49,15 +52,15 @@ class InformationElements {
   // `input` isn't empty.
   explicit InformationElements(oxu::byte_range_t input) : bytes_(input.first(input.size() - 1)) {}
 
-  // The first of its kind.
-  Element Find(Id id, std::optional<std::uint8_t> extension = std::nullopt) const {
+  // The first of its kind whose body begins so.
+  Element Find(Id id, std::initializer_list<std::uint8_t> start = {}) const {
     for (oxu::byte_range_t rest = bytes_; !rest.empty();) {
-      if (rest.size() == 1) return {.found = rest[0] == id && !extension};
+      if (rest.size() == 1) return {.found = rest[0] == id && start.size() == 0};
       oxu::byte_range_t body = rest;
       body.remove_prefix(2);
       body = body.first(std::min<std::size_t>(rest[1], body.size()));
       const Element element{true, body.size() == rest[1], body};
-      if (rest[0] == id && (!extension || element.Byte(0) == extension)) return element;
+      if (rest[0] == id && element.body.starts_with({start.begin(), start.end()})) return element;
       rest.remove_prefix(2 + body.size());
     }
     return {};

@@ -118,7 +118,7 @@ class BeaconReader {
   // The width of an HE channel isn't derived: each counts as 20 MHz.
   bool FillHe() {
     const int streams =
-        CountFullStreams(elements_.Find(kExtension, kHeCapabilitiesExtension).Range(20, 2));
+        CountFullStreams(elements_.Find(kExtension, {kHeCapabilitiesExtension}).Range(20, 2));
     if (streams == 0) return false;
     out_.bandwidth = WlanChannelWidth::k20MHz;
     out_.linkMaxSpeed = kHeRate * streams;

@@ -1,5 +1,5 @@
-// Where the WLAN provider learns of the radio: a service that the host supplies, over whatever
-// manages wireless networks on its machine. The module has none of its own.
+// Where the WLAN provider learns of the radio: a service that the host supplies. The module has one
+// for the devices of the kernel it runs on, which the kit supplies unless the host has its own.
 //
 // Operations answer system error numbers, not result codes: 0 for success, 5 when access is denied.
 // They are called on any thread, several at a time. Adapter ids are in the order of their text.
@@ -8,12 +8,17 @@
 #include <array>
 #include <cstdint>
 
+#include <oxu/runtime/class_id.h>
 #include <oxu/runtime/object.h>
 #include <oxu/runtime/text/basic_string.h>
 #include <oxu/runtime/value/guid.h>
 #include <oxu/runtime/value/vector.h>
 
 namespace network_services::wlan_api {
+
+// Asks the kernel. Reading works for every user; WlanScan takes the right to administer the network.
+// Handles belong to the network namespace of the thread that uses them.
+inline constexpr oxu::DirectClass CLSID_SystemWlanApi{0x3D6A90B7};
 
 using Handle = void*;
 using Bssid = std::array<std::uint8_t, 6>;
@@ -39,6 +44,7 @@ enum Authentication : std::uint32_t {
   kRsnaPsk = 7,
   kWpa3 = 8,
   kWpa3Sae = 9,
+  kOwe = 10,
 };
 
 enum Cipher : std::uint32_t {
@@ -102,6 +108,8 @@ struct BssEntry {
 struct Notification {
   static constexpr std::uint32_t kAllSources = 0xFFFF;
   static constexpr std::uint32_t kAutoConfiguration = 8;  // a source, with these codes:
+  static constexpr std::uint32_t kScanComplete = 7;
+  static constexpr std::uint32_t kScanFailed = 8;
   static constexpr std::uint32_t kConnectionComplete = 10;
   static constexpr std::uint32_t kDisconnected = 21;
   static constexpr std::uint32_t kMediaSpecific = 16;  // another, with this one:

@@ -1,4 +1,6 @@
 // The classes as a host gets them, with the services of the kit.
+#include <filesystem>
+
 #include <gtest/gtest.h>
 #include <oxu/host/host.h>
 #include <oxu/network_services/network_info/dns_resolver.h>
@@ -6,6 +8,7 @@
 #include <oxu/network_services/network_info/network_category.h>
 #include <oxu/network_services/network_info/network_status.h>
 #include <oxu/network_services/network_info/wlan.h>
+#include <oxu/network_services/network_info/wlan_api.h>
 #include <oxu/network_services/url_normalizer/url_normalizer.h>
 
 namespace network_services {
@@ -43,7 +46,8 @@ TEST(NetworkInfoModuleTest, TheDispatchersRelay) {
 }
 
 TEST(NetworkInfoModuleTest, WithoutAWlanApiNothingIsKnown) {
-  const host::Host host;
+  host::Host host;
+  host.Withhold(wlan_api::IWlanApi::Id);
   for (const auto& provider : {host.Make<IWlanAdaptersInfo>(CLSID_WlanInfoProvider),
                                host.Make<IWlanAdaptersInfo>(CLSID_WlanInfoWorkService),
                                host.Make<IWlanAdaptersInfo>(CLSID_WlanInfoProviderProxy)}) {
@@ -57,6 +61,16 @@ TEST(NetworkInfoModuleTest, WithoutAWlanApiNothingIsKnown) {
   const auto parser = host.Make<IWiFiBeaconParser>(CLSID_WiFiBeaconParser);
   EXPECT_EQ(parser->ParseBeaconFrame(elements, false, &point), sOk);
   EXPECT_EQ(point.ssid, "t");
+}
+
+TEST(NetworkInfoModuleTest, TheKitAsksTheKernelForWirelessDevices) {
+  const host::Host host;
+  const auto api = host.Get<wlan_api::IWlanApi>();
+  wlan_api::Handle handle = nullptr;
+  std::uint32_t version = 0;
+  EXPECT_EQ(api->WlanOpenHandle(2, &version, &handle) == 0,
+            std::filesystem::exists("/sys/class/ieee80211"));
+  if (handle) EXPECT_EQ(api->WlanCloseHandle(handle), 0u);
 }
 
 TEST(NetworkInfoModuleTest, MakesResolversWithAndWithoutTheCache) {

@@ -1,0 +1,95 @@
+// A kernel that answers as one with wireless devices once did.
+#pragma once
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+#include <list>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/network/wireless_devices.h"
+
+namespace network_services {
+
+// The file has a line for each datagram, in hexadecimal: "> " a request, and behind it the "< "
+// answers to it; "! " an event.
+//
+// There were four simulated radios. "wlan1" is connected to "Café", which two access points make.
+// "wlan2" is switched off, and the others are access points themselves. Of each adapter's frequency
+// bands only the messages with their abilities were kept.
+class RecordedKernel {
+ public:
+  using Datagram = std::vector<char>;
+
+  explicit RecordedKernel(const char* path) {
+    std::ifstream file(path);
+    std::vector<Datagram>* answers = nullptr;
+    std::string kind, digits;
+    while (file >> kind >> digits) {
+      Datagram bytes;
+      for (std::size_t i = 0; i < digits.size(); i += 2) {
+        bytes.push_back(static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16)));
+      }
+      if (kind == ">") answers = &answers_[bytes];
+      if (kind == "<") answers->push_back(bytes);
+      if (kind == "!") events_.push_back(bytes);
+    }
+  }
+  ~RecordedKernel() {
+    if (listener_ >= 0) close(listener_);
+    for (std::thread& thread : threads_) thread.join();
+  }
+
+  oxu::platform::WirelessDevices Devices() {
+    return oxu::platform::WirelessDevices([this](auto groups, auto* socket) {
+      int ends[2];
+      if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) std::abort();
+      *socket = oxu::platform::NetlinkSocket(ends[0]);
+      if (groups.empty()) {
+        threads_.emplace_back([this, far_end = ends[1]] { Serve(far_end); });
+      } else {
+        listener_ = ends[1];
+      }
+      return oxu::platform::kNoError;
+    });
+  }
+
+  // To whoever listens.
+  void SendEvents() const {
+    for (const Datagram& event : events_) send(listener_, event.data(), event.size(), 0);
+  }
+
+  // From then on, an errno for scans.
+  void AnswerScans(int error) { scan_error_ = error; }
+
+ private:
+  void Serve(int far_end) const {
+    constexpr std::size_t kCommand = 16;
+    constexpr char kTriggerScan = 33;
+    Datagram request(4096);
+    for (ssize_t size; (size = recv(far_end, request.data(), request.size(), 0)) > 0;) {
+      const Datagram key(request.begin(), request.begin() + size);
+      std::vector<Datagram> answers = answers_.at(key);
+      if (key.at(kCommand) == kTriggerScan && scan_error_ != 0) {
+        answers = {
+            {20, 0,  0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, static_cast<char>(-scan_error_),
+             -1, -1, -1}};
+      }
+      for (const Datagram& answer : answers) send(far_end, answer.data(), answer.size(), 0);
+    }
+    close(far_end);
+  }
+
+  std::map<Datagram, std::vector<Datagram>> answers_;
+  std::vector<Datagram> events_;
+  std::atomic<int> scan_error_ = 0;
+  std::list<std::thread> threads_;
+  int listener_ = -1;
+};
+
+}  // namespace network_services
