@@ -6,8 +6,11 @@ namespace data_storage {
 
 using safe_sqlite3::SqliteFunctionResult;
 
-CheckedConnection::CheckedConnection(ITracer* tracer, wstring_view_t path, int flags)
-    : tracer_(tracer), connection_(safe_sqlite3::Connection::Open(path, flags)) {
+CheckedConnection::CheckedConnection(ITracer* tracer, wstring_view_t path, int flags,
+                                     const char* settings)
+    : tracer_(tracer),
+      connection_(settings ? safe_sqlite3::Connection::OpenAndHold(path, flags, settings)
+                           : safe_sqlite3::Connection::Open(path, flags)) {
   const SqliteFunctionResult result = connection_->opened();
   if (result != SQLITE_OK) {
     Trace(tracer_, kTraceError) << kTag << "Failed to open DB: " << path << "; SQLite returned "

@@ -19,8 +19,9 @@ class CheckedConnection {
   using Statement = safe_sqlite3::Statement;
 
   CheckedConnection() = default;
-  // The tracer must outlive the connection.
-  CheckedConnection(ITracer* tracer, wstring_view_t path, int flags);
+  // The tracer must outlive the connection. `settings` are those of Connection::OpenAndHold.
+  CheckedConnection(ITracer* tracer, wstring_view_t path, int flags,
+                    const char* settings = nullptr);
 
   safe_sqlite3::Connection& operator*() const { return *connection_; }
   safe_sqlite3::Connection* operator->() const { return connection_.get(); }

@@ -145,12 +145,12 @@ void SqliteKeyValueStorage::Run(Query query, const Parameters&... parameters) {
 }
 
 void SqliteKeyValueStorage::Init(const wstring_t& path, bool persistent_wal) {
-  db_ = {tracer(), path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_SHAREDCACHE};
+  db_ = {tracer(), path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_SHAREDCACHE,
+         kSettings};
   db_.Execute(kQueries[kBegin]);
   db_.Execute(kCreateTable);
   db_.Execute(kCreateIndex);
   db_.Execute(kQueries[kCommit]);
-  db_.Execute(kSettings);
   if (persistent_wal) {
     int on = 1;
     db_.Check(db_->FileControl(SQLITE_FCNTL_PERSIST_WAL, &on));
@@ -314,7 +314,9 @@ result_t SqliteKeyValueStorage::CreateEnumerator(IKeyValueStorageEnumerator** ou
 EntryId SqliteKeyValueStorage::NextId(EntryId after) {
   EntryId next = 0;
   const auto read = [&](Statement& row) { next = row.ColumnInt64(0); };
-  Select(kSelectNextId, read, after);
+  if (!Select(kSelectNextId, read, after)) return 0;
+  // In a damaged file the search may land before the entry that it began from, again and again.
+  if (next <= after) throw InvalidResultException(eBasesCorrupted, "next > after");
   return next;
 }
 
@@ -323,7 +325,13 @@ void SqliteKeyValueStorage::ReadColumn(Query query, EntryId id, Buffer* out) {
   if (!Select(query, read, id)) throw InvalidResultException(eNotFound, "Step(get)");
 }
 
-result_t SqliteKeyValueStorage::Compact() { return Maintain("VACUUM", "compacted"); }
+result_t SqliteKeyValueStorage::Compact() {
+  const std::lock_guard lock(lock_);
+  const result_t result = Maintain("VACUUM", "compacted");
+  // The file shrinks when the log has gone into it. Other storages may keep it from doing so now.
+  if (Succeeded(result)) db_->Execute("PRAGMA wal_checkpoint(TRUNCATE)");
+  return result;
+}
 
 result_t SqliteKeyValueStorage::Clear() { return Maintain("DELETE FROM storage", "cleared"); }
 

@@ -12,6 +12,11 @@ using namespace oxu;
 
 bool IsNameCharacter(char ch) { return text::IsLetterOrDigit(ch) || ch == '_'; }
 
+std::string LowerCase(std::string text) {
+  std::ranges::transform(text, text.begin(), text::ToLowerAscii);
+  return text;
+}
+
 }  // namespace
 
 bool IsValidQueueName(std::string_view text) {
@@ -21,12 +26,13 @@ bool IsValidQueueName(std::string_view text) {
 
 std::optional<QueueName> QueueName::From(std::string_view prefix, std::string_view name) {
   std::string text = std::string(prefix).append(name);
-  std::string lower = text;
-  std::ranges::transform(lower, lower.begin(), text::ToLowerAscii);
+  const std::string lower = LowerCase(text);
   if (!IsValidQueueName(text) || lower == "queueinfotable" || lower.starts_with("sqlite_")) {
     return std::nullopt;
   }
   return QueueName(std::move(text));
 }
+
+std::string QueueName::key() const { return LowerCase(text_); }
 
 }  // namespace persistent_queue

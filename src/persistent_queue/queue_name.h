@@ -17,6 +17,8 @@ class QueueName {
   static std::optional<QueueName> From(std::string_view prefix, std::string_view name = {});
 
   const std::string& text() const { return text_; }
+  // The same for all names of one table, which SQLite tells without regard to case.
+  std::string key() const;
   // As the name of a table; a queue may be called like a keyword.
   std::string table() const { return '"' + text_ + '"'; }
   // As a value of the column "queueName".

@@ -2,22 +2,25 @@
 
 namespace persistent_queue {
 
+namespace {
+
+constexpr char kSettings[] =
+    "PRAGMA cache_size=128;"
+    "PRAGMA synchronous = OFF;"
+    "PRAGMA journal_mode = WAL;";
+
+}  // namespace
+
 using safe_sqlite3::kLockTimeout;
 using safe_sqlite3::SqliteFunctionResult;
 
 SqliteConnection::SqliteConnection(ObjectPtr<ITracer> tracer, wstring_view_t path)
     : tracer_(std::move(tracer)),
-      connection_(safe_sqlite3::Connection::Open(
-          path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_SHAREDCACHE)) {
+      connection_(safe_sqlite3::Connection::OpenAndHold(
+          path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_SHAREDCACHE, kSettings)) {
   if (connection_->opened() != SQLITE_OK) {
     throw SqliteException("Failed to open DB", connection_->opened().result, "");
   }
-}
-
-void SqliteConnection::ApplySettings() {
-  Execute("PRAGMA cache_size=128");
-  Execute("PRAGMA synchronous = OFF;");
-  Execute("PRAGMA journal_mode = WAL;");
 }
 
 Statement SqliteConnection::Prepare(std::string_view text, const char* failure, SourcePosition at) {

@@ -18,9 +18,6 @@ class SqliteConnection : public std::mutex {
  public:
   SqliteConnection(ObjectPtr<ITracer> tracer, wstring_view_t path);
 
-  // They belong to the cache that all connections to the file share, so one applies them for all.
-  void ApplySettings();
-
   Statement Prepare(std::string_view text, const char* failure,
                     SourcePosition at = SourcePosition::Here());
   // Whether there is a row.
@@ -29,7 +26,6 @@ class SqliteConnection : public std::mutex {
   void StepToRow(Statement& statement, const char* failure,
                  SourcePosition at = SourcePosition::Here());
   void Execute(std::string_view text, SourcePosition at = SourcePosition::Here());
-  std::int64_t LastInsertRowid() const { return connection_->LastInsertRowid(); }
 
   void Check(safe_sqlite3::SqliteFunctionResult result, const char* failure,
              SourcePosition at = SourcePosition::Here()) const {

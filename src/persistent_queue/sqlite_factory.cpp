@@ -21,7 +21,8 @@ constexpr char kUpdateFailed[] = "Failed to execute UPDATE statement";
 
 // Makes all messages unread, and the recorded size true.
 void PrepareQueue(SqliteConnection& db, const QueueName& name, std::int64_t recorded_size) {
-  Statement unread = db.Prepare("UPDATE " + name.table() + " SET isRead = 0", kPrepareUpdateFailed);
+  Statement unread = db.Prepare("UPDATE " + name.table() + " SET isRead = 0 WHERE isRead IS NOT 0",
+                                kPrepareUpdateFailed);
   db.Step(unread, kUpdateFailed);
 
   Statement sum = db.Prepare("SELECT sum(length(data)) FROM " + name.table(), kPrepareSelectFailed);
@@ -36,11 +37,18 @@ void PrepareQueue(SqliteConnection& db, const QueueName& name, std::int64_t reco
   db.Step(record, kUpdateFailed);
 }
 
-void RegisterQueue(SqliteConnection& db, const QueueName& name) {
-  Statement insert = db.Prepare(
-      "INSERT OR IGNORE INTO QueueInfoTable (queueName, size) VALUES (" + name.literal() + ", 0)",
-      "Failed to prepare INSERT statement");
+// Answers the name under which the queue was registered first.
+QueueName RegisterQueue(SqliteConnection& db, const QueueName& name) {
+  Statement select =
+      db.Prepare("SELECT queueName FROM QueueInfoTable WHERE queueName = " + name.literal() +
+                     " COLLATE NOCASE ORDER BY queueName",
+                 kPrepareSelectFailed);
+  if (db.Step(select, kSelectFailed)) return *QueueName::From(select.ColumnText(0));
+  Statement insert =
+      db.Prepare("INSERT INTO QueueInfoTable (queueName, size) VALUES (" + name.literal() + ", 0)",
+                 "Failed to prepare INSERT statement");
   db.Step(insert, "Failed to execute INSERT statement");
+  return name;
 }
 
 void Require(result_t result, const char* failure, SourcePosition at = SourcePosition::Here()) {
@@ -73,16 +81,20 @@ result_t SqliteFactory::FinalConstruct() {
                                 << FileSizeOrZero(path_) << " + "
                                 << FileSizeOrZero(WithSuffix(path_, sqlite_loader::kWalSuffix));
   }
-  if (OpenDatabase()) return sOk;
-  SetDamagedFileAside();
-  if (!OpenDatabase()) return eUnspecified;
-  return recreation_result_ = sDatabaseRecreated;
+  constexpr int kAttempts = 5;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    platform::File file;
+    (void)file.Open(path_, platform::kShareAll, platform::kOpenExisting);  // or it is created
+    if (OpenDatabase()) return recreation_result_;
+    SetDamagedFileAside(file);
+    recreation_result_ = sDatabaseRecreated;
+  }
+  return eUnspecified;
 }
 
 bool SqliteFactory::OpenDatabase() {
   try {
     main_connection_ = std::make_shared<SqliteConnection>(ObjectPtr(tracer()), path_);
-    main_connection_->ApplySettings();
     if (!CheckIntegrity()) {
       Trace(tracer(), kTraceError) << "Integrity check FAILED. Database file was found corrupted";
       return false;
@@ -90,6 +102,11 @@ bool SqliteFactory::OpenDatabase() {
     ScopedTransaction transaction(*main_connection_);
     main_connection_->Execute(
         "CREATE TABLE IF NOT EXISTS  QueueInfoTable (queueName TEXT PRIMARY KEY, size INTEGER);");
+    // The last id that a queue has given stays when the message has gone, so that no consumer's
+    // late answer ever meets another message.
+    main_connection_->Execute(
+        "CREATE TABLE IF NOT EXISTS \"last ids\" (queueName TEXT PRIMARY KEY, id INTEGER) WITHOUT "
+        "ROWID");
     PrepareQueues();
     transaction.Commit();
     return true;
@@ -140,14 +157,11 @@ void SqliteFactory::PrepareQueues() {
 }
 
 // Moved with its log, not copied: that takes no space, and leaves no old log beside the new file.
-void SqliteFactory::SetDamagedFileAside() {
+void SqliteFactory::SetDamagedFileAside(const platform::File& file) {
   main_connection_.reset();
-  const sqlite_loader::DatabaseClaim claim(path_);
-  if (!claim.granted())
-    throw ResultCodeException(eSharingViolation, "Failed to remove corrupted db");
-  if (const result_t result = claim.MoveTo(WithSuffix(path_, u".bak")); Failed(result)) {
-    throw ResultCodeException(result, "Failed to backup corrupted db");
-  }
+  const result_t result = sqlite_loader::RemoveDamaged(path_, file, WithSuffix(path_, u".bak"),
+                                                       safe_sqlite3::Connection::kLockWait);
+  if (Failed(result)) throw ResultCodeException(result, "Failed to backup corrupted db");
   Trace(tracer(), kTraceInfo) << "Database file was copied to .bak";
 }
 
@@ -159,20 +173,19 @@ result_t SqliteFactory::CreateQueue(const string_t& prefix, const string_t& name
   if (!full_name) return eInvalidArgument;
 
   const std::lock_guard lock(lock_);
-  QueueEntry& entry = queues_[full_name->text()];
+  QueueEntry& entry = queues_[full_name->key()];
   if (!entry.connection) {
-    entry.connection = std::make_shared<QueueConnection>(ObjectPtr(tracer()), path_);
+    entry.connection = std::make_shared<SqliteConnection>(ObjectPtr(tracer()), path_);
   }
 
   // Before the transaction, so that it dies after it: both lock the connection.
   ObjectPtr<SqliteQueue> queue;
-  Require(Object<SqliteQueue>::CreateInstance(GetServiceLocator(), queue,
-                                              ObjectPtr<IQueueFactory>(this), entry.connection,
-                                              *full_name, size_limit),
-          "CreateInstance of SqliteQueue failed");
+  Require(
+      Object<SqliteQueue>::CreateInstance(
+          GetServiceLocator(), queue, ObjectPtr<IQueueFactory>(this), entry.connection, size_limit),
+      "CreateInstance of SqliteQueue failed");
   ScopedTransaction transaction(*entry.connection);
-  RegisterQueue(*entry.connection, *full_name);
-  Require(queue->Init(), "Init of SqliteQueue failed");
+  Require(queue->Init(RegisterQueue(*entry.connection, *full_name)), "Init of SqliteQueue failed");
   transaction.Commit();
 
   *out = queue.relinquish();

@@ -9,12 +9,12 @@
 #include <oxu/persistent_queue/persistent_queue.h>
 
 #include "oxu/runtime/object/object.h"
+#include "platform/files/file.h"
 
 namespace persistent_queue {
 
 using namespace oxu;
 
-class QueueConnection;
 class SqliteConnection;
 
 class SqliteFactory : public ObjectBase, public Implements<IQueueFactory> {
@@ -32,7 +32,7 @@ class SqliteFactory : public ObjectBase, public Implements<IQueueFactory> {
 
  private:
   struct QueueEntry {
-    std::shared_ptr<QueueConnection> connection;
+    std::shared_ptr<SqliteConnection> connection;
     bool has_had_producer = false;
     bool has_had_consumer = false;
   };
@@ -43,7 +43,8 @@ class SqliteFactory : public ObjectBase, public Implements<IQueueFactory> {
   bool OpenDatabase();
   bool CheckIntegrity();
   void PrepareQueues();
-  void SetDamagedFileAside();
+  // Unless another process has done it. `file` was opened before OpenDatabase.
+  void SetDamagedFileAside(const platform::File& file);
 
   template <class Role>
   result_t CreateQueue(const string_t& prefix, const string_t& name, std::uint32_t size_limit,

@@ -5,12 +5,10 @@
 namespace persistent_queue {
 
 SqliteQueue::SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
-                         std::shared_ptr<QueueConnection> connection, QueueName name,
-                         std::uint32_t size_limit)
+                         std::shared_ptr<SqliteConnection> connection, std::uint32_t size_limit)
     : ObjectBase(locator),
       factory_(std::move(factory)),
       connection_(std::move(connection)),
-      name_(std::move(name)),
       size_limit_(size_limit) {}
 
 SqliteQueue::~SqliteQueue() {
@@ -18,23 +16,29 @@ SqliteQueue::~SqliteQueue() {
   statements_ = {};
 }
 
-result_t SqliteQueue::Init() {
+result_t SqliteQueue::Init(const QueueName& name) {
+  name_ = name;
   return Dispatched(tracer(), "Init", [&] {
     Statement create = connection_->Prepare(
-        "CREATE TABLE IF NOT EXISTS " + name_.table() + " (isRead INTEGER, data BLOB);",
+        "CREATE TABLE IF NOT EXISTS " + name.table() + " (isRead INTEGER, data BLOB);",
         "Failed to prepare CREATE TABLE statement");
     connection_->Step(create, "Failed to execute CREATE TABLE statement");
+    // Or Pop would look through all messages that are taken. No queue has a name with a dot.
+    connection_->Execute("CREATE INDEX IF NOT EXISTS \"" + name.text() + ".unread\" ON " +
+                         name.table() + " (isRead) WHERE isRead = 0");
   });
 }
 
 Statement SqliteQueue::Prepare(Query query) {
   constexpr const char* kSelectFailed = "Failed to prepare select statement";
   constexpr const char* kUpdateFailed = "Failed to prepare UPDATE statement";
-  const std::string table = name_.table();
-  const std::string of_queue = " WHERE queueName = " + name_.literal();
+  const std::string table = name_->table();
+  const std::string of_queue = " WHERE queueName = " + name_->literal();
   // In the order of Query.
   const std::pair<std::string, const char*> queries[kQueryCount] = {
-      {"INSERT INTO " + table + " (isRead, data) VALUES(0, ?)",
+      {"INSERT INTO " + table + " (rowid, isRead, data) VALUES(1 + max((SELECT id FROM " +
+           "\"last ids\"" + of_queue + "), ifnull((SELECT max(rowid) FROM " + table +
+           "), 0)), 0, ?)",
        "Failed to prepare insert statement"},
       {"SELECT rowid, data FROM " + table + " WHERE isRead = 0  ORDER BY rowid LIMIT 1;",
        kSelectFailed},
@@ -45,7 +49,8 @@ Statement SqliteQueue::Prepare(Query query) {
       {"SELECT size FROM QueueInfoTable" + of_queue, kSelectFailed},
       {"UPDATE " + table + " SET isRead = 0 WHERE rowid = ?", kUpdateFailed},
       {"DELETE FROM " + table + " WHERE rowid = ?", "Failed to prepare DELETE statement"},
-      {"UPDATE " + table + " SET rowid = ? WHERE rowid = last_insert_rowid()", kUpdateFailed},
+      {"INSERT OR REPLACE INTO \"last ids\" VALUES(" + name_->literal() + ", last_insert_rowid())",
+       kUpdateFailed},
   };
   return connection_->Prepare(queries[query].first, queries[query].second);
 }
@@ -62,14 +67,6 @@ void SqliteQueue::Run(Query query, Parameter parameter, const char* bind_failure
   const StatementResetScope statement = Use(query);
   connection_->Check(statement->Bind(1, parameter), bind_failure, at);
   connection_->Step(*statement, failure, at);
-}
-
-// SQLite gives the id of a deleted row to the next one. When the queue was purged under a consumer,
-// its late Ack would so delete a message that nobody has seen.
-void SqliteQueue::KeepClearOfTakenIds() {
-  const std::set<MessageId>& taken = connection_->taken;
-  if (taken.empty() || connection_->LastInsertRowid() > *taken.rbegin()) return;
-  Run(kRenumberLast, *taken.rbegin() + 1, "Failed to bind row id", "Failed to update rowid");
 }
 
 std::uint64_t SqliteQueue::StoredSize() {
@@ -93,7 +90,7 @@ result_t SqliteQueue::Push(const Message& message) {
     if (size_limit_ != 0 && size > size_limit_) return eOutOfSpace;
     Run(kInsert, byte_range_t(message), "Failed to bind blob",
         "Failed to execute INSERT statement");
-    KeepClearOfTakenIds();
+    connection_->Step(*Use(kRecordId), "Failed to execute UPDATE statement");
     Run(kIncreaseSize, static_cast<std::int64_t>(message.size()), "Failed to bind int",
         "Failed to execute UPDATE statement");
     transaction.Commit();
@@ -116,7 +113,6 @@ result_t SqliteQueue::Pop(Message* message, MessageId* id) {
       taken.append(bytes.begin(), bytes.end());
     }
     Run(kMarkRead, taken_id, "Failed to bind row id", "Failed to execute update statement");
-    connection_->taken.insert(taken_id);
     transaction.Commit();
     message->swap(taken);
     *id = taken_id;
@@ -131,7 +127,6 @@ result_t SqliteQueue::Ack(MessageId id) {
     Run(kDelete, id, "Failed to bind row id", "Failed to execute delete statement");
     Run(kDecreaseSize, length, "Failed to bind int", "Failed to execute UPDATE statement");
     transaction.Commit();
-    connection_->taken.erase(id);
   });
 }
 
@@ -140,7 +135,6 @@ result_t SqliteQueue::Revert(MessageId id) {
     ScopedTransaction transaction(*connection_);
     Run(kMarkUnread, id, "Failed to bind rowid", "Failed to update rowid");
     transaction.Commit();
-    connection_->taken.erase(id);
   });
 }
 

@@ -3,7 +3,7 @@
 
 #include <array>
 #include <memory>
-#include <set>
+#include <optional>
 
 #include <oxu/persistent_queue/persistent_queue.h>
 
@@ -13,23 +13,13 @@
 
 namespace persistent_queue {
 
-// What all objects of one queue share, under the connection's lock.
-class QueueConnection : public SqliteConnection {
- public:
-  using SqliteConnection::SqliteConnection;
-
-  // The ids that consumers hold and may still acknowledge.
-  std::set<MessageId> taken;
-};
-
 class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer> {
  public:
   SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
-              std::shared_ptr<QueueConnection> connection, QueueName name,
-              std::uint32_t size_limit);
+              std::shared_ptr<SqliteConnection> connection, std::uint32_t size_limit);
 
-  // Creates the table, within the caller's transaction.
-  result_t Init();
+  // Creates the table, within the caller's transaction. The queue has been registered.
+  result_t Init(const QueueName& name);
 
   result_t Push(const Message& message) override;
   result_t Pop(Message* message, MessageId* id) override;
@@ -50,7 +40,7 @@ class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer
     kSelectSize,
     kMarkUnread,
     kDelete,
-    kRenumberLast,
+    kRecordId,
     kQueryCount,
   };
 
@@ -61,13 +51,12 @@ class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer
   template <class Parameter>
   void Run(Query query, Parameter parameter, const char* bind_failure, const char* failure,
            SourcePosition at = SourcePosition::Here());
-  void KeepClearOfTakenIds();
   std::uint64_t StoredSize();
   std::int64_t LengthOf(MessageId id);
 
   const ObjectPtr<IQueueFactory> factory_;
-  const std::shared_ptr<QueueConnection> connection_;
-  const QueueName name_;
+  const std::shared_ptr<SqliteConnection> connection_;
+  std::optional<QueueName> name_;  // since Init
   const std::uint32_t size_limit_;
   std::array<Statement, kQueryCount> statements_;
 };

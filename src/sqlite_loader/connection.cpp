@@ -65,6 +65,8 @@ SqliteConnectionHolder Connection::Open(std::u16string_view path, int flags) {
     lib::sqlite3_extended_result_codes(self->handle_, 1);
     return SQLITE_OK;
   });
+  // A shared cache is found by the path. When somebody else has deleted or replaced the file under
+  // its connections, a new one would join them, and all that it stores would go with them.
   if (self->opened_ == SQLITE_OK && self->shares_cache_ && self->HasMoved()) {
     self->opened_ = {SQLITE_READONLY_DBMOVED};
   }
@@ -72,11 +74,43 @@ SqliteConnectionHolder Connection::Open(std::u16string_view path, int flags) {
   return self;
 }
 
-// A shared cache is found by the path. When somebody else has deleted or replaced the file under
-// its connections, a new one would join them, and all that it stores would go with them.
-bool Connection::HasMoved() {
+SqliteConnectionHolder Connection::OpenAndHold(std::u16string_view path, int flags,
+                                               const char* settings) {
+  constexpr int kAttempts = 50;
+  for (int attempt = 1;; ++attempt) {
+    const SqliteConnectionHolder self = Open(path, flags);
+    if (self->opened_ == SQLITE_OK) self->opened_ = self->Hold(settings);
+    if (self->opened_ != SQLITE_READONLY_DBMOVED || attempt == kAttempts) return self;
+    platform::SleepFor(1);
+  }
+}
+
+// SQLite opens the log with the first statement that finds the database in that mode, and keeps the
+// file locked as long as the log is open. Before that it locks the file only while a statement
+// runs. When the file is deleted or replaced between two of them, the next one would take the log
+// of another file for its own. So each begins with the lock, and a look at the name.
+SqliteFunctionResult Connection::Hold(const char* settings) {
+  const std::lock_guard lock(file_->opening);
+  SqliteFunctionResult result;
+  for (const char* const statements : {settings, "PRAGMA schema_version"}) {
+    result = RunUnlocked([&] {
+      sqlite3_file* file = nullptr;
+      int moved = 0;
+      int code = lib::sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, &file);
+      if (code == SQLITE_OK) code = file->pMethods->xLock(file, SQLITE_LOCK_SHARED);
+      if (code != SQLITE_OK) return code;
+      lib::sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved);
+      if (moved) return SQLITE_READONLY_DBMOVED;
+      return lib::sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr);
+    });
+    if (result != SQLITE_OK) break;
+  }
+  return result;
+}
+
+bool Connection::HasMoved() const {
   int moved = 0;
-  FileControl(SQLITE_FCNTL_HAS_MOVED, &moved);
+  Run([&] { return lib::sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved); });
   return moved != 0;
 }
 

@@ -51,6 +51,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // With extended result codes. When opened() tells of a failure, the connection has only its
   // message to give. Raises ResultCodeException when SQLite can't be loaded or `path` is no path.
   static SqliteConnectionHolder Open(std::u16string_view path, int flags);
+  // The same where others may be deleting or replacing the file just now. `settings` are statements
+  // that put the database into write-ahead-log mode. From then on the connection has a lock on the
+  // file, and nobody is granted a DatabaseClaim.
+  static SqliteConnectionHolder OpenAndHold(std::u16string_view path, int flags,
+                                            const char* settings);
   Connection(const Connection&) = delete;
   Connection& operator=(const Connection&) = delete;
   ~Connection();
@@ -66,6 +71,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Replaces the whole database with that of `source`.
   SqliteFunctionResult CopyFrom(Connection& source);
   SqliteFunctionResult FileControl(int operation, void* argument);
+  // Whether the file has been deleted or replaced under the connection.
+  bool HasMoved() const;
 
   // Of the last call that failed. Null after a fault.
   const char* ErrorMessage() const;
@@ -92,7 +99,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   Connection() = default;
 
-  bool HasMoved();
+  SqliteFunctionResult Hold(const char* settings);
 
   template <class Call>
   int Guard(const Call& call) const {

@@ -4,13 +4,17 @@
 
 #include "oxu/runtime/file/attributes.h"
 #include "oxu/runtime/file/file.h"
+#include "oxu/runtime/time/clock.h"
+#include "platform/threads/thread.h"
 
 namespace oxu::sqlite_loader {
 namespace {
 
 using safe_sqlite3::Connection;
 
-constexpr const char16_t* kCompanionSuffixes[] = {kWalSuffix, kShmSuffix};
+constexpr const char16_t* kCompanionSuffixes[] = {kWalSuffix, kShmSuffix, u"-journal"};
+
+constexpr char kFoldLog[] = "PRAGMA wal_checkpoint(TRUNCATE)";
 
 result_t UnlessMissing(result_t result) {
   return result == eFileNotFound || result == ePathNotFound ? sOk : result;
@@ -31,17 +35,6 @@ void Discard(wstring_view_t path) {
 
 result_t Rename(wstring_view_t from, wstring_view_t to) {
   return Win32ErrorToResult(platform::RenameFile(from, to, platform::Existing::kReplace));
-}
-
-// At no moment does a log lie beside a database that it doesn't belong to.
-result_t Move(wstring_view_t from, wstring_view_t to) {
-  result_t result = DeleteCompanions(to);
-  if (Succeeded(result)) result = Rename(from, to);
-  for (const char16_t* suffix : kCompanionSuffixes) {
-    if (Failed(result)) break;
-    result = UnlessMissing(Rename(WithSuffix(from, suffix), WithSuffix(to, suffix)));
-  }
-  return result;
 }
 
 result_t CopyFile(wstring_view_t from, wstring_view_t to) {
@@ -78,8 +71,14 @@ result_t CopySnapshot(wstring_view_t from, wstring_view_t to) {
 }
 
 result_t Copy(wstring_view_t from, wstring_view_t to) {
-  if (const DatabaseClaim claim(from); claim.granted()) return CopyFiles(from, to);
-  return CopySnapshot(from, to);
+  const DatabaseClaim claim(from);
+  return claim.granted() ? CopyFiles(from, to) : CopySnapshot(from, to);
+}
+
+bool LeadsTo(wstring_view_t path, const platform::File& file) {
+  platform::FileIdentity named, opened;
+  return !platform::GetFileIdentity(path, &named) && !platform::GetFileIdentity(file, &opened) &&
+         named == opened;
 }
 
 }  // namespace
@@ -108,11 +107,19 @@ DatabaseClaim::~DatabaseClaim() {
 // Through SQLite's own file object, which knows the host's connections too, locks a damaged file
 // like any other, and can be closed without harm to anybody's locks.
 bool DatabaseClaim::LockOutOthers() {
-  connection_ = Connection::Open(path_, SQLITE_OPEN_READWRITE);
-  if (connection_->opened() != SQLITE_OK ||
-      connection_->FileControl(SQLITE_FCNTL_FILE_POINTER, &locked_) != SQLITE_OK) {
-    return true;
-  }
+  do {
+    locked_ = nullptr;
+    connection_ = Connection::Open(path_, SQLITE_OPEN_READWRITE);
+    if (connection_->opened() != SQLITE_OK ||
+        connection_->FileControl(SQLITE_FCNTL_FILE_POINTER, &locked_) != SQLITE_OK) {
+      return filesystem::IsExists(path_) != sOk;
+    }
+    if (!Lock()) return false;
+  } while (connection_->HasMoved());  // before it was locked
+  return true;
+}
+
+bool DatabaseClaim::Lock() const {
   for (const int level : {SQLITE_LOCK_SHARED, SQLITE_LOCK_RESERVED, SQLITE_LOCK_EXCLUSIVE}) {
     const int result = locked_->pMethods->xLock(locked_, level);
     if (result != SQLITE_OK) return result != SQLITE_BUSY;  // a read-only file takes no write lock
@@ -120,24 +127,75 @@ bool DatabaseClaim::LockOutOthers() {
   return true;
 }
 
-result_t DatabaseClaim::Delete() const {
+// What isn't there can't be locked, and an empty file is a database too.
+result_t DatabaseClaim::ClaimEmpty() {
+  filesystem::File file;
+  const result_t result =
+      file.Open(path_, platform::kAccessWrite | platform::kShareAll, platform::kOpenAlways);
+  file.Close();
+  granted_ = Succeeded(result) && LockOutOthers() && locked_;
+  return Failed(result) || granted_ ? result : eSharingViolation;
+}
+
+result_t DatabaseClaim::FoldLog() {
+  const result_t result = MapSqliteResult(connection_->Execute(kFoldLog));
+  // Where there is no log, the statement has ended the lock.
+  granted_ = Lock() && !connection_->HasMoved();
+  return granted_ ? result : eSharingViolation;
+}
+
+result_t DatabaseClaim::Delete() {
+  // Until the end it is a whole database, even without its log.
+  if (granted_ && locked_) FoldLog();
+  return DeleteDamaged();
+}
+
+// As soon as the database has lost its name, another process may make a new one with a log. So the
+// old log goes first.
+result_t DatabaseClaim::DeleteDamaged() const {
   if (!granted_) return eSharingViolation;
-  const result_t result = filesystem::DeleteFile(path_);
-  return Failed(result) ? result : DeleteCompanions(path_);
+  if (!locked_) return eFileNotFound;
+  const result_t result = DeleteCompanions(path_);
+  return Failed(result) ? result : filesystem::DeleteFile(path_);
 }
 
 result_t DatabaseClaim::MoveTo(wstring_view_t target) const {
-  return granted_ ? Move(path_, target) : eSharingViolation;
+  if (!granted_) return eSharingViolation;
+  if (!locked_) return eFileNotFound;
+  Discard(target);
+  for (const char16_t* suffix : kCompanionSuffixes) {
+    const result_t result = Rename(WithSuffix(path_, suffix), WithSuffix(target, suffix));
+    if (Failed(UnlessMissing(result))) return result;
+  }
+  return Rename(path_, target);
 }
 
-result_t DatabaseClaim::ReplaceWithCopyOf(wstring_view_t source) const {
+result_t DatabaseClaim::ReplaceWithCopyOf(wstring_view_t source) {
   if (!granted_) return eSharingViolation;
   const wstring_t copy = WithSuffix(path_, u".new");
   Discard(copy);
   result_t result = Copy(source, copy);
-  if (Succeeded(result)) result = Move(copy, path_);
+  if (Succeeded(result)) result = DatabaseClaim(copy).FoldLog();
+  if (Succeeded(result)) result = DeleteCompanions(copy);
+  if (Succeeded(result) && !locked_) result = ClaimEmpty();
+  if (Succeeded(result)) {
+    FoldLog();  // a damaged database is replaced too
+    result = granted_ ? DeleteCompanions(path_) : eSharingViolation;
+  }
+  if (Succeeded(result)) result = Rename(copy, path_);
   if (Failed(result)) Discard(copy);
   return result;
+}
+
+result_t RemoveDamaged(wstring_view_t path, const platform::File& damaged, wstring_view_t backup,
+                       duration_t wait) {
+  constexpr duration_t kPause = 10;
+  for (const Stopwatch stopwatch;; platform::SleepFor(kPause)) {
+    DatabaseClaim claim(path);
+    if (!LeadsTo(path, damaged)) return sOk;
+    if (claim.granted()) return backup.empty() ? claim.DeleteDamaged() : claim.MoveTo(backup);
+    if (stopwatch.ElapsedMilliseconds() >= wait) return eSharingViolation;
+  }
 }
 
 }  // namespace oxu::sqlite_loader

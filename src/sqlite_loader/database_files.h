@@ -31,15 +31,21 @@ class DatabaseClaim {
   bool granted() const { return granted_; }
 
   // eFileNotFound or ePathNotFound when there is no database.
-  result_t Delete() const;
+  result_t Delete();
+  // The same, where the content doesn't matter.
+  result_t DeleteDamaged() const;
   // Replaces the files of that name.
   result_t MoveTo(wstring_view_t target) const;
-  // Replaces the database with a copy of another one, which may be in use. When the copy can't be
-  // made, the database stays as it was.
-  result_t ReplaceWithCopyOf(wstring_view_t source) const;
+  // Replaces the database with a copy of another one, which may be in use. The path leads to the
+  // old database or the new one at every moment, and both are whole.
+  result_t ReplaceWithCopyOf(wstring_view_t source);
 
  private:
   bool LockOutOthers();
+  bool Lock() const;
+  result_t ClaimEmpty();
+  // Leaves all that the database holds in its one file.
+  result_t FoldLog();
 
   const std::lock_guard<OpenFiles> no_opening_;
   const wstring_t path_;
@@ -47,5 +53,12 @@ class DatabaseClaim {
   sqlite3_file* locked_ = nullptr;
   bool granted_ = false;
 };
+
+// Deletes a damaged database, or moves it to `backup` if that is no empty path. `damaged` was
+// opened from the path, for its facts only, before the damage was found: when the path leads
+// elsewhere by now, another process has been faster, and its database is left alone.
+// eSharingViolation when the damaged one is still in use after that many milliseconds.
+result_t RemoveDamaged(wstring_view_t path, const platform::File& damaged, wstring_view_t backup,
+                       duration_t wait);
 
 }  // namespace oxu::sqlite_loader

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string_view>
 
 #include "platform/files/file_identity.h"
@@ -22,6 +23,8 @@ struct OpenFile {
   std::atomic<int> fault{0};
   // Connections that have been told of the end of a lock and have not tried again yet.
   std::atomic<int> woken{0};
+  // Held by a connection until it holds the file, see Connection::OpenAndHold.
+  std::mutex opening;
 };
 
 // Locked while a file is created and entered, and while one is deleted or replaced.

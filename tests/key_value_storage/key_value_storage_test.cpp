@@ -12,7 +12,7 @@
 #include "key_value_storage/dispatcher.h"
 #include "oxu/runtime/sync/thread_priority.h"
 #include "sqlite_loader/binding.h"
-#include "support/killed_writer.h"
+#include "support/killed_processes.h"
 #include "support/small_disk.h"
 #include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
@@ -335,17 +335,60 @@ TEST_F(KeyValueStorageTest, RefusesAnUnknownJournalMode) {
   sqlite_loader::sqlite3_column_text.address = text;
 }
 
-TEST_F(KeyValueStorageTest, LosesNothingToAKill) {
-  for (int round = 0; round < 10; ++round) {
-    const auto key = [round](int i) { return std::to_string(round * 1'000'000 + i); };
-    const int stored = RunUntilKilled([&](std::atomic<int>& done) {
-      for (const auto storage = Open(); Set(storage, key(done), "v") == sOk;) ++done;
-    });
-    ASSERT_GT(stored, 0);
-    const auto storage = Open();
-    for (int i = 0; i < stored; ++i) ASSERT_EQ(Get(storage, key(i)), "v");
+TEST_F(KeyValueStorageTest, KilledWritersLoseNothing) {
+  constexpr int kWriters = 3, kKeys = 40;
+  struct Journal {
+    std::atomic<int> begun[kWriters][kKeys], stored[kWriters][kKeys], refused;
+  };
+  KilledProcesses<Journal> processes;
+  Journal& journal = processes.journal();
+  const auto name = [](int writer, int key) { return std::to_string(writer * kKeys + key); };
+  EXPECT_GT(processes.Run(kWriters,
+                          [&](int writer) {
+                            const auto storage = Open();
+                            for (int key = 0;; key = (key + 1) % kKeys) {
+                              const int version = ++journal.begun[writer][key];
+                              if (Set(storage, name(writer, key), std::to_string(version)) == sOk) {
+                                journal.stored[writer][key] = version;
+                              } else {
+                                ++journal.refused;
+                              }
+                            }
+                          }),
+            0);
+  const auto storage = Open();
+  for (int writer = 0; writer < kWriters; ++writer) {
+    for (int key = 0; key < kKeys; ++key) {
+      const int version = std::atoi(Get(storage, name(writer, key)).c_str());
+      EXPECT_GE(version, journal.stored[writer][key]);
+      EXPECT_LE(version, journal.begun[writer][key]);
+    }
   }
+  EXPECT_EQ(journal.refused, 0);
   EXPECT_EQ(Sql(file_, "pragma integrity_check;"), "ok");
+}
+
+// Also when the two meet to the microsecond.
+TEST_F(KeyValueStorageTest, IsNotDeletedWhileSomebodyOpensIt) {
+  struct Journal {
+    std::atomic<int> deleted, stored, stranded;
+  };
+  KilledProcesses<Journal> processes;
+  Journal& journal = processes.journal();
+  processes.Run(4, [&](int number) {
+    while (number == 0) journal.deleted += files_->Delete(Path()) == sOk;
+    for (;;) {
+      const auto storage = Open();
+      journal.stored += Set(storage, "k", "v") == sOk;
+      for (const auto& file : fs::directory_iterator("/proc/self/fd")) {
+        std::error_code closed;
+        journal.stranded += read_symlink(file, closed) == file_.string() + " (deleted)";
+      }
+    }
+  });
+  EXPECT_GT(journal.deleted, 0);
+  EXPECT_GT(journal.stored, 0);
+  EXPECT_EQ(journal.stranded, 0);
 }
 
 // In a process of its own: SQLite's mutexes stay locked.

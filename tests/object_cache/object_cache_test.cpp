@@ -10,7 +10,7 @@
 #include "object_cache/report/varnel_report_db.h"
 #include "object_cache/sqlite/sql_table.h"
 #include "sqlite_loader/connection.h"
-#include "support/killed_writer.h"
+#include "support/killed_processes.h"
 #include "support/small_disk.h"
 #include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
@@ -198,6 +198,29 @@ TEST_F(CacheTest, TrimsTheOldestRecords) {
   }
 }
 
+// The trimming itself fills the log.
+TEST_F(CacheTest, AnIdleCacheIsTrimmedOnce) {
+  settings_.sizeLimitMb = 10;
+  ASSERT_EQ(Open(), sOk);
+  const std::string value(1000, 'v');
+  vector_t<CacheEntry> entries;
+  std::vector<std::string> keys;
+  for (int i = 0; i < 30'000; ++i) keys.push_back(std::to_string(i));
+  for (const std::string& key : keys) {
+    entries.push_back({BytesOf(key), BytesOf(value), kHour});
+  }
+  ASSERT_EQ(cache_->Set(entries), sOk);
+  std::uint64_t left[3] = {};
+  for (std::uint64_t& count : left) {
+    EXPECT_EQ(timer_->Fire(), sOk);
+    EXPECT_EQ(cache_->GetCount(&count), sOk);
+  }
+  EXPECT_GT(left[0], 5'000u);
+  EXPECT_LT(left[0], 10'000u);
+  EXPECT_THAT(left, testing::Each(left[0]));
+  EXPECT_LT(fs::file_size(file_) + fs::file_size(file_.string() + "-wal"), 11u << 20);
+}
+
 TEST_F(CacheTest, ChangesBringTheCheckForwardAndNeverPutItOff) {
   ASSERT_EQ(Open(), sOk);
   Get("k");
@@ -289,16 +312,56 @@ TEST_F(CacheTest, AFullDiskIsNoDamage) {
   EXPECT_EQ(Get("small"), "Not found");
 }
 
-TEST_F(CacheTest, LosesNothingToAKill) {
-  for (int round = 0; round < 5; ++round) {
-    cache_.reset();
-    const std::string value = std::to_string(round);
-    const int stored = RunUntilKilled([&](std::atomic<int>& done) {
-      for (Open(); Set(std::to_string(done), value) == sOk;) ++done;
+TEST_F(CacheTest, KilledProcessesLoseNothing) {
+  constexpr int kWriters = 3, kKeys = 40;
+  struct Journal {
+    std::atomic<int> begun[kWriters][kKeys], stored[kWriters][kKeys], refused;
+  };
+  KilledProcesses<Journal> processes;
+  Journal& journal = processes.journal();
+  const auto name = [](int writer, int key) { return std::to_string(writer * kKeys + key); };
+  EXPECT_GT(processes.Run(kWriters,
+                          [&](int writer) {
+                            if (Open() != sOk) return void(++journal.refused);
+                            for (int key = 0;; key = (key + 1) % kKeys) {
+                              const int version = ++journal.begun[writer][key];
+                              if (Set(name(writer, key), std::to_string(version)) == sOk) {
+                                journal.stored[writer][key] = version;
+                              } else {
+                                ++journal.refused;
+                              }
+                            }
+                          }),
+            0);
+  ASSERT_EQ(Open(), sOk);
+  for (int writer = 0; writer < kWriters; ++writer) {
+    for (int key = 0; key < kKeys; ++key) {
+      const int version = std::atoi(Get(name(writer, key)).c_str());
+      EXPECT_GE(version, journal.stored[writer][key]);
+      EXPECT_LE(version, journal.begun[writer][key]);
+    }
+  }
+  EXPECT_EQ(journal.refused, 0);
+}
+
+TEST_F(CacheTest, ProcessesThatStartOnADamagedFileKeepEachOthersRecords) {
+  constexpr int kProcesses = 6;
+  struct Journal {
+    std::atomic<int> ready, refused;
+  };
+  for (int round = 0; round < 10; ++round) {
+    fs::create_directories(file_.parent_path());
+    std::ofstream(file_) << std::string(20'000, 'J');
+    KilledProcesses<Journal> processes;
+    Journal& journal = processes.journal();
+    processes.RunToTheEnd(kProcesses, [&](int number) {
+      for (++journal.ready; journal.ready < kProcesses;) continue;
+      journal.refused += Open() != sOk || Set(std::to_string(number), "v") != sOk;
     });
-    ASSERT_GT(stored, 0);
+    EXPECT_EQ(journal.refused, 0);
     ASSERT_EQ(Open(), sOk);
-    for (int i = 0; i < stored; ++i) ASSERT_EQ(Get(std::to_string(i)), value);
+    for (int i = 0; i < kProcesses; ++i) EXPECT_EQ(Get(std::to_string(i)), "v");
+    cache_.reset();
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <future>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -10,6 +11,7 @@
 
 #include "persistent_queue/sqlite_factory.h"
 #include "persistent_queue/upgrader.h"
+#include "support/killed_processes.h"
 #include "support/killed_writer.h"
 #include "support/small_disk.h"
 #include "support/sqlite_shell.h"
@@ -126,6 +128,42 @@ TEST_F(PersistentQueueTest, ALateAckOfAPurgedMessageDeletesNoOther) {
   EXPECT_EQ(Pop(), "two");
 }
 
+// It may come after the file has been opened by others, who hand taken messages out again.
+TEST_F(PersistentQueueTest, ALateAckMeetsNoNewerMessage) {
+  ASSERT_EQ(Start(), sOk);
+  MessageId id = 0, again = 0;
+  ASSERT_EQ(Push(Producer(), "one"), sOk);
+  ASSERT_EQ(Pop(&id), "one");
+  ObjectPtr<SqliteFactory> other;
+  ASSERT_EQ(Object<SqliteFactory>::CreateInstance(services_.locator.get(), other), sOk);
+  ASSERT_EQ(Pop(&again), "one");
+  EXPECT_EQ(Consumer()->Ack(id), sOk);
+  ASSERT_EQ(Push(Producer(), "two"), sOk);
+  EXPECT_EQ(Consumer()->Ack(again), eUnspecified);
+  EXPECT_EQ(Pop(), "two");
+}
+
+TEST_F(PersistentQueueTest, NamesThatDifferInCaseAreOneQueue) {
+  ASSERT_EQ(Start(), sOk);
+  ASSERT_EQ(Push(Producer("aQ"), std::string(60, 'x')), sOk);
+  EXPECT_EQ(Push(Producer("aq", 100), std::string(60, 'x')), eOutOfSpace);
+  MessageId id = 0;
+  const auto consumer = Consumer("AQ");
+  Message message;
+  EXPECT_EQ(consumer->Pop(&message, &id), sOk);
+  EXPECT_EQ(consumer->Ack(id), sOk);
+  EXPECT_EQ(Sql(file_, "select * from QueueInfoTable;"), "app_aQ|0");
+}
+
+TEST_F(PersistentQueueTest, FindsTheNextMessageBehindAnyNumberOfTakenOnes) {
+  ASSERT_EQ(Start(), sOk);
+  Producer();
+  EXPECT_THAT(Sql(file_,
+                  "explain query plan SELECT rowid, data FROM app_q WHERE isRead = 0  ORDER BY "
+                  "rowid LIMIT 1;"),
+              testing::HasSubstr("USING INDEX app_q.unread"));
+}
+
 TEST_F(PersistentQueueTest, TakesOnlyNamesThatAreSafeAsTables) {
   const struct {
     const char* prefix;
@@ -196,24 +234,70 @@ TEST_F(PersistentQueueTest, HandsEachMessageToOneOfManyConsumers) {
   EXPECT_EQ(Sql(file_, "select sum(size) from QueueInfoTable;"), "0");
 }
 
-TEST_F(PersistentQueueTest, LosesNothingToAKill) {
-  int pushed = 0;
-  for (int round = 0; round < 10; ++round) {
-    factory_.reset();
-    pushed += RunUntilKilled([&](std::atomic<int>& done) {
-      if (Start() != sOk) return;
-      const auto producer = Producer();
-      for (; Push(producer, std::to_string(pushed + done)) == sOk; ++done) Pop();
-    });
-    ASSERT_EQ(Sql(file_,
-                  "select size = (select sum(length(data)) from app_q) from QueueInfoTable;"
-                  "select count(distinct data) >= " +
-                      std::to_string(pushed) + " from app_q;"),
-              "1\n1");
-    ASSERT_EQ(Start(), sOk);
-    ASSERT_EQ(Pop(), "0");
+TEST_F(PersistentQueueTest, LosesNothingToKillsOfProducersAndConsumers) {
+  constexpr int kMost = 100'000'000;
+  struct Journal {
+    std::atomic<int> begun, refused;
+    std::atomic<bool> pushed[kMost], popped[kMost];
+  };
+  KilledProcesses<Journal> processes;
+  Journal& journal = processes.journal();
+  const auto pop = [&](const ObjectPtr<IAckConsumer>& consumer) {
+    Message message;
+    MessageId id = 0;
+    if (consumer->Pop(&message, &id) != sOk) return false;
+    journal.popped[std::stoi(TextOfBytes(message))] = true;
+    consumer->Ack(id);  // each start hands out again what others have taken
+    return true;
+  };
+  EXPECT_GT(processes.Run(4,
+                          [&](int number) {
+                            if (Start() != sOk) ++journal.refused;
+                            if (number < 2) {
+                              for (const auto consumer = Consumer();;) {
+                                if (!pop(consumer)) usleep(100);
+                              }
+                            }
+                            const auto producer = Producer();
+                            for (int text; (text = journal.begun++) < kMost;) {
+                              const bool pushed = Push(producer, std::to_string(text)) == sOk;
+                              pushed ? void(journal.pushed[text] = true) : void(++journal.refused);
+                            }
+                          }),
+            0);
+  ASSERT_EQ(Start(), sOk);
+  for (const auto consumer = Consumer(); pop(consumer);) continue;
+  int lost = 0;
+  for (int text = 0; text < std::min<int>(journal.begun, kMost); ++text) {
+    lost += journal.pushed[text] && !journal.popped[text];
   }
+  EXPECT_EQ(lost, 0);
+  EXPECT_EQ(journal.refused, 0);
   EXPECT_FALSE(fs::exists(backup_));
+}
+
+TEST_F(PersistentQueueTest, EveryProcessThatStartsOnADamagedFileGetsItsQueue) {
+  constexpr int kProcesses = 6;
+  struct Journal {
+    std::atomic<int> ready, refused;
+  };
+  for (int round = 0; round < 10; ++round) {
+    folder_.Write("persistent_q.db", std::string(20'000, 'J'));
+    KilledProcesses<Journal> processes;
+    Journal& journal = processes.journal();
+    processes.RunToTheEnd(kProcesses, [&](int) {
+      for (++journal.ready; journal.ready < kProcesses;) continue;
+      ObjectPtr<IProducer> producer;
+      const bool pushed = Succeeded(Start()) &&
+                          Succeeded(factory_->CreateProducer("app_", "q", 0, producer.Ref())) &&
+                          Push(producer, "x") == sOk;
+      journal.refused += !pushed;
+    });
+    EXPECT_EQ(journal.refused, 0);
+    EXPECT_EQ(Sql(file_, "select count(*) from app_q;"), std::to_string(kProcesses));
+    EXPECT_EQ(folder_.Read("persistent_q.db.bak"), std::string(20'000, 'J'));
+    for (const char* suffix : {"", "-wal", "-shm"}) fs::remove(file_.string() + suffix);
+  }
 }
 
 TEST_F(PersistentQueueTest, SetsADamagedFileAsideAndTellsTheFirstOfEachKind) {
@@ -351,6 +435,33 @@ TEST_F(QueueUpgraderTest, ImportsADatabaseWithWhatIsStillInItsLog) {
   Import();
   ASSERT_EQ(Start(), sOk);
   EXPECT_EQ(Pop(), "logged");
+}
+
+TEST_F(QueueUpgraderTest, AKillLeavesTheOldDatabaseOrTheNewOne) {
+  const auto fill = [&](const TemporaryFolder& folder, int messages) {
+    UseFolder(folder);
+    EXPECT_GT(RunUntilKilled([&](std::atomic<int>& done) {
+                if (Start() != sOk) return;
+                const auto producer = Producer();
+                for (int i = 0; i < messages; ++i) Push(producer, std::string(300, 'x'));
+                done = 1;
+                pause();
+              }),
+              0);
+  };
+  fill(folder_, 1500);
+  upgrader_->SaveDbFilePath(storage_.get());
+  std::set<std::string> counts;
+  for (int round = 0; round < 40; ++round) {
+    fill(next_, 1200);
+    RunUntilKilled([&](std::atomic<int>& done) {
+      done = 1;
+      Import();
+    });
+    counts.insert(Sql(next_.path() / "persistent_q.db", "select count(*) from app_q;"));
+    for (const auto& file : fs::directory_iterator(next_.path())) fs::remove(file);
+  }
+  EXPECT_THAT(counts, testing::IsSubsetOf({"1200", "1500"}));
 }
 
 TEST_F(QueueUpgraderTest, ImportsFromADatabaseInUseButNeverOverOne) {

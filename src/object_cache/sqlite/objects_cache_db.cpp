@@ -93,11 +93,11 @@ std::uint64_t ObjectsCacheDb::CountRecords(SqliteDb& db) {
 }
 
 // With no journal at all, a transaction that fails could not be ended.
-void ObjectsCacheDb::ConfigureJournal(SqliteDb& db) {
-  db.Execute(use_wal_ ? "PRAGMA journal_mode = WAL;"
-                        "PRAGMA synchronous = NORMAL;"
-                        "PRAGMA wal_autocheckpoint = 10;"
-                      : "PRAGMA journal_mode = MEMORY;");
+const char* ObjectsCacheDb::JournalSettings() const {
+  return use_wal_ ? "PRAGMA journal_mode = WAL;"
+                    "PRAGMA synchronous = NORMAL;"
+                    "PRAGMA wal_autocheckpoint = 10;"
+                  : "PRAGMA journal_mode = MEMORY;";
 }
 
 }  // namespace oxu::object_cache

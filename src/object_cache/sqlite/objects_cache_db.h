@@ -23,7 +23,7 @@ class ObjectsCacheDb final : public SqliteDataDb {
   void ApplyLimits(SqliteDb& db, std::optional<std::uint64_t> records_to_delete,
                    std::optional<std::uint64_t> age_threshold) override;
   std::uint64_t CountRecords(SqliteDb& db) override;
-  void ConfigureJournal(SqliteDb& db) override;
+  const char* JournalSettings() const override;
 
   const norvane::sqlite_wrappers::SqlTable table_;
   const bool use_wal_;

@@ -18,12 +18,18 @@ constexpr duration_t kCheckInterval = 900'000;
 constexpr duration_t kCheckDelayAfterChange = 300'000;
 constexpr std::uint64_t kLeastTrim = 10'000;
 
+// For other processes that have found the same damage.
+constexpr duration_t kRepairWait = 1'000;
+
 constexpr char kConnectionSettings[] =
     "PRAGMA synchronous = OFF;"
     "PRAGMA auto_vacuum = INCREMENTAL;"
     "PRAGMA journal_size_limit = 0;"
     "PRAGMA encoding = 'UTF-8';"
     "PRAGMA temp_store = MEMORY;";
+
+// Gives the space of the log back, which a trimming itself fills.
+constexpr char kFoldLog[] = "PRAGMA wal_checkpoint(TRUNCATE);";
 
 constexpr char kTurningOff[] = "Cannot create db for objects cache, turning off objects cache";
 
@@ -120,10 +126,9 @@ result_t SqliteDataDb::OpenOrCreate() {
 }
 
 void SqliteDataDb::OpenConnection() {
+  NoteFile();
   try {
-    db_.Open(settings_.dbPath);
-    db_.Execute(kConnectionSettings);
-    ConfigureJournal(db_);
+    db_.Open(settings_.dbPath, std::string(kConnectionSettings) + JournalSettings());
   } catch (const SqliteError& error) {
     db_.Close();
     Trace(tracer_, kTraceError) << "Failed to open connection: " << error.what();
@@ -149,7 +154,12 @@ void SqliteDataDb::FillDatabase() {
   }
 }
 
+void SqliteDataDb::NoteFile() {
+  (void)file_.Open(settings_.dbPath, platform::kShareAll, platform::kOpenExisting);
+}
+
 bool SqliteDataDb::Repair() {
+  if (db_.is_open()) NoteFile();  // it may have made the file
   db_.Close();
   const bool removed = RemoveFiles();
   removed ? CreateDatabase() : OpenConnection();
@@ -157,7 +167,7 @@ bool SqliteDataDb::Repair() {
 }
 
 bool SqliteDataDb::RemoveFiles() {
-  const result_t result = sqlite_loader::DatabaseClaim(settings_.dbPath).Delete();
+  const result_t result = sqlite_loader::RemoveDamaged(settings_.dbPath, file_, {}, kRepairWait);
   if (Failed(result)) {
     Trace(tracer_, kTraceWarning) << "Failed to remove database, error = "
                                   << ResultCodeWithText{result};
@@ -218,44 +228,65 @@ result_t SqliteDataDb::FitInLimits() {
   const std::lock_guard lock(lock_);
   check_due_.reset();
   return Guarded(tracer_, "Cannot vacuum db for objects cache", [&] {
-    std::uint64_t count = 0;
-    const result_t result =
-        TraceIfFailed(tracer_, GetRecordsCount(&count), "GetRecordsCount(dbRecords)");
-    if (Failed(result)) return result;
-
-    const std::optional<std::uint64_t> excess = RecordsToDelete(count);
-    const std::optional<std::uint64_t> threshold = AgeThreshold();
-    Trace(tracer_, kTraceInfo) << "FitInLimits: daylimit: " << threshold.value_or(UINT64_MAX)
-                               << ", recordsLimit: " << excess.value_or(UINT32_MAX);
-    const auto work = [&](SqliteDb& db) {
-      ApplyLimits(db, excess, threshold);
-      return sOk;
-    };
-    try {
-      Run(work, {});
-    } catch (const SqliteError& error) {
-      if (!error.NeedsRepair()) throw;
-      Trace(tracer_, kTraceError) << "Cannot vacuum db for objects cache, trying to repair: "
-                                  << error.what();
-      if (!Repair()) ThrowCheckFailed();
+    std::uint64_t least = kLeastTrim;
+    for (bool done = false; !done; least = 1) {
+      std::uint64_t count = 0;
+      const result_t result =
+          TraceIfFailed(tracer_, GetRecordsCount(&count), "GetRecordsCount(dbRecords)");
+      if (Failed(result)) return result;
+      const bool too_many = settings_.recordsLimit && count > *settings_.recordsLimit;
+      const auto excess = too_many ? kLeastTrim : SizeExcess(count, least);
+      // The records that are left may be larger than those that went. What is still too much goes
+      // too, but no more, so that an idle cache loses nothing at its next check.
+      done = !Trim(excess) || too_many || !excess;
     }
     ScheduleLimitCheck(kCheckInterval);
     return sOk;
   });
 }
 
-std::optional<std::uint64_t> SqliteDataDb::RecordsToDelete(std::uint64_t count) const {
-  if (settings_.recordsLimit && count > *settings_.recordsLimit) return kLeastTrim;
-  if (!settings_.sizeLimitMb || count == 0) return std::nullopt;
+bool SqliteDataDb::Trim(std::optional<std::uint64_t> excess) {
+  const std::optional<std::uint64_t> threshold = AgeThreshold();
+  Trace(tracer_, kTraceInfo) << "FitInLimits: daylimit: " << threshold.value_or(UINT64_MAX)
+                             << ", recordsLimit: " << excess.value_or(UINT32_MAX);
+  const auto work = [&](SqliteDb& db) {
+    ApplyLimits(db, excess, threshold);
+    return sOk;
+  };
+  try {
+    const result_t result = Run(work, {});
+    if (db_.is_open()) db_.Execute(kFoldLog);
+    return Succeeded(result);
+  } catch (const SqliteError& error) {
+    if (!error.NeedsRepair()) throw;
+    Trace(tracer_, kTraceError) << "Cannot vacuum db for objects cache, trying to repair: "
+                                << error.what();
+    if (!Repair()) ThrowCheckFailed();
+    return false;
+  }
+}
 
+std::optional<std::uint64_t> SqliteDataDb::SizeExcess(std::uint64_t count, std::uint64_t least) {
+  if (!settings_.sizeLimitMb || count == 0) return std::nullopt;
+  const std::uint64_t size = UsedSize();
+  const std::uint64_t limit = *settings_.sizeLimitMb * kBytesPerMb;
+  if (size <= limit) return std::nullopt;
+  const std::uint64_t average = std::max<std::uint64_t>(size / count, 1);
+  return std::max((size - limit) / average, least);
+}
+
+// Of all three files. The room that deleted records have left doesn't count: there is nothing in it
+// to trim.
+std::uint64_t SqliteDataDb::UsedSize() {
+  db_.Execute(kFoldLog);
   std::uint64_t size = 0;
   for (const char16_t* suffix : {u"", sqlite_loader::kWalSuffix, sqlite_loader::kShmSuffix}) {
     size += sqlite_loader::FileSizeOrZero(sqlite_loader::WithSuffix(settings_.dbPath, suffix));
   }
-  const std::uint64_t limit = *settings_.sizeLimitMb * kBytesPerMb;
-  if (size <= limit) return std::nullopt;
-  const std::uint64_t average = std::max<std::uint64_t>(size / count, 1);
-  return std::max((size - limit) / average, kLeastTrim);
+  safe_sqlite3::Statement free = db_.Prepare(
+      "SELECT freelist_count * page_size FROM pragma_freelist_count, pragma_page_size;");
+  return db_.Step(free) ? size - std::min(size, static_cast<std::uint64_t>(free.ColumnInt64(0)))
+                        : size;
 }
 
 std::optional<std::uint64_t> SqliteDataDb::AgeThreshold() const {

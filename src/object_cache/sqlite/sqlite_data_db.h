@@ -10,6 +10,7 @@
 
 #include "object_cache/objects_cache.h"
 #include "object_cache/sqlite/sqlite_db.h"
+#include "platform/files/file.h"
 #include "platform/threads/critical_section.h"
 
 namespace oxu::object_cache {
@@ -49,7 +50,7 @@ class SqliteDataDb : public std::enable_shared_from_this<SqliteDataDb> {
   virtual void ApplyLimits(SqliteDb& db, std::optional<std::uint64_t> records_to_delete,
                            std::optional<std::uint64_t> age_threshold) = 0;
   virtual std::uint64_t CountRecords(SqliteDb& db) = 0;
-  virtual void ConfigureJournal(SqliteDb& db) = 0;
+  virtual const char* JournalSettings() const = 0;
 
  private:
   class LimitCheckTask;
@@ -58,11 +59,16 @@ class SqliteDataDb : public std::enable_shared_from_this<SqliteDataDb> {
   void OpenConnection();
   void CreateDatabase();
   void FillDatabase();
+  void NoteFile();
   bool Repair();
   bool RemoveFiles();
   void Rollback();
 
-  std::optional<std::uint64_t> RecordsToDelete(std::uint64_t count) const;
+  // Whether that has worked.
+  bool Trim(std::optional<std::uint64_t> excess);
+  // How many records are too much for the size limit, but at least `least`; none within it.
+  std::optional<std::uint64_t> SizeExcess(std::uint64_t count, std::uint64_t least);
+  std::uint64_t UsedSize();
   std::optional<std::uint64_t> AgeThreshold() const;
   void ScheduleLimitCheck(duration_t delay);
 
@@ -71,6 +77,7 @@ class SqliteDataDb : public std::enable_shared_from_this<SqliteDataDb> {
   ObjectPtr<ITimer> timer_;
 
   platform::CriticalSection lock_;
+  platform::File file_;  // the one that a repair is about
   SqliteDb db_;
   bool timer_enabled_ = true;
   ObjectPtr<IRunnable> task_;

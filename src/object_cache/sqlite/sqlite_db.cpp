@@ -18,9 +18,10 @@ SqliteDb::~SqliteDb() {
   Trace(tracer_, kTraceInfo) << "SqliteDb destructed: " << address;
 }
 
-void SqliteDb::Open(wstring_view_t path) {
+void SqliteDb::Open(wstring_view_t path, const std::string& settings) {
   Trace(tracer_, kTraceInfo) << "SqliteDb created: " << path;
-  connection_ = safe_sqlite3::Connection::Open(path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+  connection_ = safe_sqlite3::Connection::OpenAndHold(
+      path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, settings.c_str());
   Check(connection_->opened());
   Trace(tracer_, kTraceInfo) << "SqliteDb constructed: "
                              << static_cast<const void*>(connection_.get());

@@ -35,7 +35,8 @@ class SqliteDb {
   SqliteDb& operator=(const SqliteDb&) = delete;
   ~SqliteDb();
 
-  void Open(wstring_view_t path);
+  // `settings` are those of Connection::OpenAndHold.
+  void Open(wstring_view_t path, const std::string& settings);
   void Close() { connection_.reset(); }
   // Lets go of the connection without closing it.
   void Abandon();

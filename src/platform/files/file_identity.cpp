@@ -18,4 +18,11 @@ Error GetFileIdentity(std::u16string_view path, FileIdentity* identity) {
   return kNoError;
 }
 
+Error GetFileIdentity(const File& file, FileIdentity* identity) {
+  struct stat status;
+  if (fstat(file.descriptor(), &status) != 0) return LastError().number();
+  *identity = {status.st_dev, status.st_ino};
+  return kNoError;
+}
+
 }  // namespace oxu::platform

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "platform/errors/error.h"
+#include "platform/files/file.h"
 
 namespace oxu::platform {
 
@@ -19,5 +20,6 @@ struct FileIdentity {
 
 // Follows links, and doesn't open the file.
 Error GetFileIdentity(std::u16string_view path, FileIdentity* identity);
+Error GetFileIdentity(const File& file, FileIdentity* identity);
 
 }  // namespace oxu::platform

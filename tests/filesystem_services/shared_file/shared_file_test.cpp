@@ -4,6 +4,8 @@
 #include <grp.h>
 #include <sys/xattr.h>
 
+#include <array>
+#include <cstring>
 #include <fstream>
 #include <functional>
 #include <semaphore>
@@ -13,7 +15,7 @@
 #include "filesystem_services/shared_file/shared_file_path.h"
 #include "oxu/runtime/file/file.h"
 #include "support/child_process.h"
-#include "support/killed_writer.h"
+#include "support/killed_processes.h"
 #include "support/pool_fixture.h"
 #include "support/small_disk.h"
 #include "support/temporary_folder.h"
@@ -266,22 +268,53 @@ TEST_F(SharedFileTest, AFullDiskLosesNothing) {
   EXPECT_EQ(Write(*file_, "x", 1), sOk);
 }
 
-TEST_F(SharedFileTest, KilledWritersLoseNothing) {
-  const auto payload = [](std::uint32_t version) {
-    return std::string(20'000 + version % 7 * 9'000, static_cast<char>(version));
+TEST_F(SharedFileTest, KilledRivalsLoseNothing) {
+  constexpr int kWriters = 3;
+  using Counts = std::array<int, kWriters>;
+  struct Journal {
+    std::atomic<int> begun[kWriters], written[kWriters], unreadable;
   };
-  State state{sOk};
-  for (int writer = 0; writer < 200; ++writer) {
-    const std::uint32_t before = state.version;
-    const int written = RunUntilKilled([&](std::atomic<int>& done) {
-      for (std::uint32_t v = before; Write(*file_, payload(v + 1), v) == sOk; ++v) ++done;
-    });
-    ASSERT_GT(written, 0);
-    state = Read(*file_);
-    ASSERT_EQ(state.result, sOk);
-    ASSERT_LE(state.version - before - written, 1u);
-    ASSERT_TRUE(state.payload == payload(state.version));
+  KilledProcesses<Journal> processes;
+  Journal& journal = processes.journal();
+  // Each writer has a count of its own; the rest makes the size differ.
+  const auto read = [&](Counts& counts, std::uint32_t& version) {
+    const State state = Read(*file_);
+    version = state.version;
+    if (state.result == sOk) std::memcpy(&counts, state.payload.data(), sizeof counts);
+    return state.result;
+  };
+  EXPECT_GT(processes.Run(kWriters,
+                          [&](int writer) {
+                            for (;;) {
+                              Counts counts{};
+                              std::uint32_t version;
+                              const result_t result = read(counts, version);
+                              const bool usable = result == sOk || result == ePathNotFound;
+                              journal.unreadable += !usable && result != eLocked;
+                              const int next = ++counts[writer];
+                              if (!usable) continue;
+                              std::string payload(sizeof counts + next % 7 * 9'000, 'x');
+                              std::memcpy(payload.data(), &counts, sizeof counts);
+                              journal.begun[writer] = next;
+                              if (Write(*file_, payload, version) == sOk) {
+                                journal.written[writer] = next;
+                              } else {
+                                usleep(100);
+                              }
+                            }
+                          }),
+            0);
+  Counts counts{};
+  std::uint32_t version;
+  ASSERT_EQ(read(counts, version), sOk);
+  for (int writer = 0; writer < kWriters; ++writer) {
+    EXPECT_GT(journal.written[writer], 0);
+    EXPECT_GE(counts[writer], journal.written[writer]);
+    EXPECT_LE(counts[writer], journal.begun[writer]);
   }
+  EXPECT_EQ(journal.unreadable, 0);
+  EXPECT_EQ(Write(*file_, "", version), sOk);
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder_.path()), {}), 2);
 }
 
 TEST_F(SharedFileTest, NoChangeIsLostAmongRivals) {

@@ -1,0 +1,78 @@
+// Several processes that use one store at the same time.
+#pragma once
+
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <vector>
+
+namespace oxu {
+
+// `Journal` is made of atomic numbers, all 0 at first. What a process writes there outlives it:
+// before an operation that it has begun it, and afterwards that it was told of its success.
+template <class Journal>
+class KilledProcesses {
+ public:
+  // Pages that nobody has touched are numbers of 0, and take no memory.
+  KilledProcesses()
+      : journal_(static_cast<Journal*>(mmap(nullptr, sizeof(Journal), PROT_READ | PROT_WRITE,
+                                            MAP_SHARED | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0))) {}
+  KilledProcesses(const KilledProcesses&) = delete;
+  ~KilledProcesses() { munmap(journal_, sizeof(Journal)); }
+
+  Journal& journal() const { return *journal_; }
+
+  // Keeps one process running for each number from 0 on, a copy of this one that does
+  // `work(number)` until it is killed; a next one takes its place. Goes on for three seconds, or
+  // OXU_KILL_SECONDS. Answers how many were killed. Only the test's own thread may run.
+  template <class Work>
+  int Run(int count, Work work) {
+    const char* const seconds = std::getenv("OXU_KILL_SECONDS");
+    const auto end =
+        std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 3);
+    std::vector<pid_t> processes(static_cast<std::size_t>(count), 0);
+    int killed = 0;
+    const auto kill_one = [&](pid_t& process) {
+      kill(process, SIGKILL);
+      int status = 0;
+      waitpid(process, &status, 0);
+      killed += WIFSIGNALED(status);
+    };
+    while (std::chrono::steady_clock::now() < end) {
+      for (int number = 0; number < count; ++number) {
+        pid_t& process = processes[static_cast<std::size_t>(number)];
+        if (process != 0 && std::rand() % count != 0) continue;
+        if (process != 0) kill_one(process);
+        process = fork();
+        if (process == 0) {
+          work(number);
+          _exit(0);
+        }
+      }
+      usleep(static_cast<useconds_t>(std::rand() % 30'000));
+    }
+    for (pid_t& process : processes) kill_one(process);
+    return killed;
+  }
+
+  // One process for each number, all at once, until they end by themselves.
+  template <class Work>
+  void RunToTheEnd(int count, Work work) {
+    for (int number = 0; number < count; ++number) {
+      if (fork() != 0) continue;
+      work(number);
+      _exit(0);
+    }
+    while (wait(nullptr) > 0) continue;
+  }
+
+ private:
+  Journal* const journal_;
+};
+
+}  // namespace oxu
