@@ -4,7 +4,7 @@
 #include <oxu/host/device_change_events.h>
 #include <oxu/host/host.h>
 #include <oxu/host/key_value_service.h>
-#include <oxu/host/persistent_storage.h>
+#include <oxu/host/persistent_file.h>
 #include <oxu/host/system_uptime.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/host/varnel_proxy_service.h>
@@ -24,7 +24,7 @@
 #include <oxu/serialization/json_storage.h>
 #include <oxu/serialization/serializable_data_storage.h>
 #include <oxu/serialization/storage_serializer.h>
-#include <oxu/serialization/xml_storage.h>
+#include <oxu/services/persistent_storage.h>
 #include <oxu/services/scheduler.h>
 #include <oxu/system_services/performance_manager.h>
 
@@ -41,10 +41,13 @@ ObjectPtr<IObject> Plain(const Host& host) {
 }
 
 ObjectPtr<IObject> MemoryCache(const Host& host) {
-  constexpr MemoryCacheSettings3 kLimits{
-      .minimumCacheSize = 4 << 20, .absoluteCacheLimit = 32 << 20, .shrinkAgeLimit = 60'000};
-  // Up to half of that stays for the next temporary IO when one has gone: to take memory from the
-  // system and give it back costs more than to decode a mail into it.
+  // Each open temporary IO may keep 128 KiB of it; those for which nothing is left work in files.
+  constexpr MemoryCacheSettings3 kLimits{.minimumCacheSize = 4 << 20,
+                                         .physicalMemoryPercentageLimit = 10,
+                                         .absoluteCacheLimit = 1 << 30,
+                                         .shrinkAgeLimit = 60'000};
+  // Up to 16 MiB stay for the next temporary IO when one has gone: to take memory from the system
+  // and give it back costs more than to decode a mail into it.
   constexpr CachedAllocatorSettings kSpare{.max_cached_blocks = 256};
   ObjectPtr<IBlockAllocator> blocks;
   ThrowIfFailed(host.Make<IBlockAllocatorsFactory>(CLSID_BlockAllocatorsFactory)
@@ -53,13 +56,6 @@ ObjectPtr<IObject> MemoryCache(const Host& host) {
   ThrowIfFailed(host.Make<IMemoryCacheManagerFactory>(CLSID_MemoryCacheManagerFactory)
                     ->Create(&kLimits, blocks.get(), manager.Ref()));
   return manager;
-}
-
-ObjectPtr<IObject> PersistentXmlFile(const Host& host) {
-  const wstring_t path((host.data_folder() / "persistent.xml").u16string());
-  ObjectPtr<IStorage> root;
-  ThrowIfFailed(host.Get<IXmlStorageFactory>()->CreateFromFile(&path, false, root.Ref()));
-  return MakeObject<PersistentStorage>(std::move(root));
 }
 
 ObjectPtr<IObject> Uptime(const Host&) { return MakeObject<SystemUptime>(); }
@@ -126,12 +122,12 @@ constexpr DefaultService kServices[] = {
      Plain<revocation::CLSID_CertRevokeFacade>},
     {{revocation::kAsyncCertificatesRevocationCheckerId},
      Plain<revocation::CLSID_AsyncCertRevokeFacade>},
-    {{IPersistentStorage::Id}, PersistentXmlFile},
+    {{IPersistentStorage::Id}, OpenPersistentFile},
     {{IPerformanceManager::Id, IThreadPerformanceControl::Id, IProcessPerformanceControl::Id},
      Plain<CLSID_PerformanceManager>},
     {{ISystemUptime::Id}, Uptime},
     {{ITemporaryIoFactory::Id}, Plain<CLSID_TemporaryIoFactory>},
-    {{IScheduler::Id}, Plain<CLSID_Scheduler>},
+    {{IScheduler::Id}, MakeScheduler},
     {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},
     {{IMemoryCacheManager::Id}, MemoryCache},
     {{IVarnelProxyService::Id}, VarnelProxies},
