@@ -267,6 +267,45 @@ TEST_F(KeyValueStorageTest, LeavesAForeignOrDamagedFileAsItIs) {
   EXPECT_EQ(files_->Delete(Path()), sOk);
 }
 
+// One entry of a later page has a smaller id than those before it.
+TEST_F(KeyValueStorageTest, EndsTheEnumerationOfADamagedFile) {
+  Open();
+  Sql(file_,
+      "insert into storage select value, 0, '', zeroblob(100) from generate_series(1, 400);"
+      "pragma wal_checkpoint(truncate);");
+  std::string bytes = folder_.Read("t.kvdb");
+  constexpr std::size_t kPage = 4096;
+  constexpr char kTableLeaf = 0x0D;
+  std::size_t page = bytes.size() - kPage;
+  while (bytes[page] != kTableLeaf) page -= kPage;
+  const auto* const header = reinterpret_cast<const std::uint8_t*>(&bytes[page]);
+  std::size_t id = page + header[8] * 256 + header[9];
+  while (bytes[id++] & 0x80) continue;  // the entry's length
+  bytes[id] = '\x80';
+  folder_.Write("t.kvdb", bytes);
+
+  const auto storage = Open();
+  ObjectPtr<IKeyValueStorageEnumerator> enumerator;
+  ASSERT_EQ(storage->CreateEnumerator(enumerator.Ref()), sOk);
+  int steps = 0;
+  result_t result = sOk;
+  while (steps < 1000 && (result = enumerator->MoveNext()) == sOk) ++steps;
+  EXPECT_EQ(result, eBasesCorrupted);
+  EXPECT_GT(steps, 100);
+}
+
+TEST_F(KeyValueStorageTest, GivesSpaceBackWhileItIsOpen) {
+  const auto storage = Open();
+  const auto size = [&] { return fs::file_size(file_) + fs::file_size(file_.string() + "-wal"); };
+  TransactionOf(storage)->BeginTransaction();
+  for (int i = 0; i < 1000; ++i) Set(storage, std::to_string(i), std::string(3000, 'x'));
+  TransactionOf(storage)->CommitTransaction();
+  EXPECT_GT(size(), 3'000'000u);
+  EXPECT_EQ(storage->Clear(), sOk);
+  EXPECT_EQ(storage->Compact(), sOk);
+  EXPECT_LT(size(), 100'000u);
+}
+
 TEST_F(KeyValueStorageTest, GoesOnAfterAFullDisk) {
   const SmallDisk disk(folder_.path());
   if (!disk.mounted()) GTEST_SKIP() << "Needs the right to mount";
