@@ -10,6 +10,23 @@ void TraceDecrypting(oxu::TracerRef tracer) {
       << "httpcli GetPlaintextAuth: using IMemoryCryptor and encryptedUserName, encryptedPassword";
 }
 
+// The module's cryptor has no code for what another process has encrypted.
+template <class Text>
+Text Open(oxu::IMemoryCryptor& cryptor, Text (oxu::IMemoryCryptor::*decrypt)(oxu::byte_range_t),
+          oxu::byte_range_t block) {
+  try {
+    return (cryptor.*decrypt)(block);
+  } catch (const oxu::exception& error) {
+    if (error.GetResultCode() != oxu::eExceptionWithoutResult) throw;
+    throw oxu::ResultCodeException(oxu::ePasswordInvalid,
+                                   u"The IMemoryCryptor can't open the credentials");
+  }
+}
+
+oxu::secure_wstring_t OpenWide(oxu::IMemoryCryptor& cryptor, oxu::byte_range_t block) {
+  return Open(cryptor, &oxu::IMemoryCryptor::DecryptWideString, block);
+}
+
 oxu::secure_wstring_t Widened(const oxu::secure_string_t& text) {
   oxu::secure_wstring_t wide;
   oxu::ThrowIfFailed(
@@ -25,8 +42,8 @@ PlaintextAuth GetPlaintextAuth(oxu::TracerRef tracer, oxu::IMemoryCryptor* crypt
   // A record that names its user only in the clear would turn into the current user.
   if (cryptor && (!auth.encryptedUserName.empty() || auth.userName.empty())) {
     TraceDecrypting(tracer);
-    return {oxu::wstring_t(cryptor->DecryptWideString(auth.encryptedUserName)),
-            cryptor->DecryptWideString(auth.encryptedPassword)};
+    return {oxu::wstring_t(OpenWide(*cryptor, auth.encryptedUserName)),
+            OpenWide(*cryptor, auth.encryptedPassword)};
   }
   oxu::Trace(tracer, oxu::kTraceInfo)
       << "httpcli GetPlaintextAuth: using plaintext userName, password";
@@ -38,13 +55,15 @@ PlaintextAuth GetPlaintextAuth(oxu::TracerRef tracer, oxu::IMemoryCryptor* crypt
                                oxu::byte_range_t encrypted_password) {
   if (!cryptor) oxu::ThrowCheckResultFailed(oxu::eNotSupported);
   TraceDecrypting(tracer);
-  return {oxu::wstring_t(Widened(cryptor->DecryptString(encrypted_user_name))),
-          Widened(cryptor->DecryptString(encrypted_password))};
+  const auto open = [&](oxu::byte_range_t block) {
+    return Widened(Open(*cryptor, &oxu::IMemoryCryptor::DecryptString, block));
+  };
+  return {oxu::wstring_t(open(encrypted_user_name)), open(encrypted_password)};
 }
 
 bool HasCredentials(oxu::IMemoryCryptor* cryptor, const ProxyAuthentication& auth) {
   return !auth.userName.empty() || (cryptor && !auth.encryptedUserName.empty() &&
-                                    !cryptor->DecryptWideString(auth.encryptedUserName).empty());
+                                    !OpenWide(*cryptor, auth.encryptedUserName).empty());
 }
 
 }  // namespace network_services

@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <functional>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -78,6 +79,27 @@ TEST_F(AuthTest, TakesCredentialsFromWhereTheyRest) {
 
   const oxu::bytes_t narrow = cryptor_->EncryptString(oxu::secure_string_t("Jürgen"));
   EXPECT_EQ(GetPlaintextAuth(tracer_, cryptor_.get(), narrow, narrow).password, u"Jürgen");
+}
+
+// With the key of another process the blocks become other bytes.
+TEST_F(AuthTest, SaysThatCredentialsCannotBeOpened) {
+  ProxyAuthentication auth;
+  auth.encryptedUserName = Encrypted(u"user");
+  auth.encryptedUserName[0] ^= 1;
+  const oxu::bytes_t& foreign = auth.encryptedUserName;
+  const std::function<void()> uses[] = {
+      [&] { HasCredentials(cryptor_.get(), auth); },
+      [&] { GetPlaintextAuth(tracer_, cryptor_.get(), auth); },
+      [&] { GetPlaintextAuth(tracer_, cryptor_.get(), foreign, foreign); },
+  };
+  for (const auto& use : uses) {
+    try {
+      use();
+      ADD_FAILURE();
+    } catch (const oxu::exception& error) {
+      EXPECT_EQ(error.GetResultCode(), oxu::ePasswordInvalid);
+    }
+  }
 }
 
 TEST_F(AuthTest, FindsTheChallenge) {
