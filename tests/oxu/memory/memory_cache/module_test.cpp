@@ -59,6 +59,24 @@ TEST(MemoryCacheModule, KeepsTemporaryStorageInMemoryAsLongAsItFits) {
       EXPECT_EQ(read, bytes);
     }
 
+    // Those for which nothing is left work in their files.
+    std::vector<ObjectPtr<IIO>> many(20);
+    const Bytes large(70'000, 7);
+    for (auto& storage : many) {
+      ASSERT_EQ(temporary->CreateTemporaryIo(storage.Ref()), sOk);
+      std::uint32_t done;
+      ASSERT_EQ(storage->Write(large.data(), large.size(), &done), sOk);
+    }
+    for (auto& storage : many) {
+      Bytes read(large.size());
+      std::uint32_t done;
+      ASSERT_EQ(storage->Seek(kSeekBegin, 0, nullptr), sOk);
+      ASSERT_EQ(storage->Read(read.data(), read.size(), &done), sOk);
+      EXPECT_EQ(read, large);
+    }
+    EXPECT_EQ(count_files(), 15);
+    many.clear();
+
     ObjectPtr<IConstructMemoryCache> unconstructed;
     EXPECT_EQ(module.Create(services.locator.get(), CLSID_MemoryCacheManager, unconstructed), sOk);
     ObjectPtr<IBlockAllocatorsFactory> allocators;
