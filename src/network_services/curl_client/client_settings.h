@@ -60,6 +60,7 @@ struct ClientSettings {
   std::uint32_t http_version = kHttp11;
   bool keep_alive = true;
   std::uint32_t keep_alive_ms = 60'000;
+  bool drops_idle_connections = false;  // after that time; else when libcurl thinks fit
   std::string accept_encoding;
   std::uint32_t redirect_protocols = kNotSet;
   ConnectionObserver observer;

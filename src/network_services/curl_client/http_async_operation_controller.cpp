@@ -4,6 +4,7 @@
 #include "network_services/http/error_statistics.h"
 #include "network_services/http/printers.h"
 #include "network_services/http/result_codes.h"
+#include "network_services/http/thread_pool_context.h"
 #include "network_services/tls/certificates/chain_info.h"
 
 namespace network_services::http_client {
@@ -27,12 +28,9 @@ using Controller = HttpAsyncOperationController;
 namespace {
 
 constexpr std::uint16_t kUseProxy = 305;
-constexpr std::uint16_t kProxyAuthenticationRequired = 407;
 
-bool IsRedirectAllowed(std::string_view url, std::uint32_t protocols) {
-  const std::string_view scheme = url.substr(0, url.find(':'));
-  return (oxu::text::EqualsIgnoreCaseAscii(scheme, "http") && protocols & kRedirectToHttp) ||
-         (oxu::text::EqualsIgnoreCaseAscii(scheme, "https") && protocols & kRedirectToHttps);
+const ImpersonationHelper& GetImpersonation(const ClientContext& context) {
+  return context.facades.transfers->processor().impersonation();
 }
 
 }  // namespace
@@ -48,6 +46,7 @@ Controller::HttpAsyncOperationController(oxu::ITracer* tracer, ClientContext cli
                                 .custom = settings.custom_proxy ? &*settings.custom_proxy : nullptr,
                                 .cryptor = request.services.cryptor.get(),
                                 .cache = request.context.caches.proxy_auth,
+                                .current_user = GetImpersonation(request.context),
                                 .auth_flags = settings.proxy_auth_flags,
                                 .unix_socket = !request.unix_socket.empty()});
   resolution_.emplace(log_, request.resolvers, request.context.caches.resolver_fallback);
@@ -95,21 +94,38 @@ Controller::Turn Controller::ResolveProxyAndPrepare() {
   const CurlUrl& url = request_->url;
   if (route_->HasSource()) {
     route_->ResolveProxyForRequest(url.text, url.https, request_->ConnectTimeout());
-    proxy_ = route_->Record();
   } else {
     own_proxy_ = request_->settings.GetProxy();
-    proxy_ = CurlProxyRecord::From(own_proxy_);
-    if (proxy_.host.empty()) log_(kTraceDebug) << " Default proxy settings were not found";
+    if (own_proxy_.Host.empty()) log_(kTraceDebug) << " Default proxy settings were not found";
   }
-  log_(kTraceWarning) << ": ProxySettingsForUrl for " << MaskedUrl{url.text} << " " << proxy_;
   return PrepareTransfer();
 }
 
-Controller::Turn Controller::PrepareTransfer() {
+void Controller::TakeProxy() {
+  const Request& request = *request_;
+  if (!request.unix_socket.empty()) {
+    proxy_ = {};
+  } else if (route_->HasSource()) {
+    proxy_ = route_->Record();
+  } else {
+    proxy_ = CurlProxyRecord::From(own_proxy_);
+    if (proxy_.credentials.type == kProxyAuthNegotiate) {
+      proxy_.token = MakeKerberosToken(log_, proxy_.credentials, proxy_.host,
+                                       GetImpersonation(request.context));
+    }
+  }
+  log_(kTraceWarning) << ": ProxySettingsForUrl for " << MaskedUrl{request.url.text} << " "
+                      << proxy_;
+}
+
+Controller::Turn Controller::PrepareTransfer(bool on_new_connection) {
+  ThrowIfCancelled();
+  TakeProxy();
   ThrowIfCancelled();
   Request& request = *request_;
-  if (!request.unix_socket.empty()) proxy_ = {};
-  request.named_user_at_proxy = NegotiatesWithPassword(proxy_.credentials);
+  request.needs_new_connection = on_new_connection;
+  request.on_proxy_passed = route_->MakeSuccessReport();
+  request.negotiates_at_proxy = proxy_.credentials.type == kProxyAuthNegotiate;
   outcome_ = {};
   SetUrls(request.url.text, {});
   request.bodies.ResetInputOutputIo();
@@ -169,6 +185,11 @@ Controller::Turn Controller::SubRequestCompleted() {
   if ((result == eCancelled || result == eTimeout) && resolution_->left_to_libcurl()) {
     HttpInit::MarkCanceledRequest();
   }
+  if (outcome_.met_ending_connection && !request_->needs_new_connection &&
+      !stop_.IsStopRequested()) {
+    log_(kTraceInfo) << ": the server was ending the connection; sending again on a new one";
+    return PrepareTransfer(/*on_new_connection=*/true);
+  }
   // A proxy whose scheme was left open has named those that it takes.
   if (Failed(result) &&
       (result != eProxyConnectNoAuth || proxy_.credentials.type != kProxyAuthAny)) {
@@ -182,7 +203,8 @@ Controller::Turn Controller::SubRequestCompleted() {
 Controller::Turn Controller::Decide() {
   const result_t result = outcome_.result;
   const std::uint16_t status = outcome_.response.StatusCode;
-  if (result == sOk && !outcome_.redirect_url.empty() && IsFollowedRedirect(*request_, status)) {
+  if (result == sOk && !outcome_.redirect_url.empty() &&
+      IsFollowedRedirect(*request_, status, outcome_.response.HeaderFields)) {
     return FollowRedirect();
   }
   const bool wants_credentials =
@@ -190,7 +212,8 @@ Controller::Turn Controller::Decide() {
   if (!route_->HasSource()) {
     return wants_credentials || status == kUseProxy ? AskErrorHandler() : Turn::kFinished;
   }
-  if (status >= 200 && status < 400) route_->ReportProxySuccess();
+  // Whatever the server says, the proxy has let the request pass.
+  if (result == sOk && !wants_credentials) route_->ReportProxySuccess();
   if (wants_credentials || result == eTimeout || result == eCouldntResolveProxy ||
       result == eCouldntConnect) {
     return ProxyAuthRetry();
@@ -211,12 +234,13 @@ Controller::Turn Controller::FollowRedirect() {
     outcome_.result = eTooManyRedirects;
     return Turn::kFinished;
   }
-  if (!IsRedirectAllowed(location, protocols)) {
+  CurlUrl target = CurlUrl::ParseLocation(location);
+  if (!IsRedirectAllowed(target.https, protocols)) {
     log_(kTraceError) << " Redirect to " << MaskedUrl{location} << " is not allowed: " << protocols;
     outcome_.result = eUnsupportedProtocol;
     return Turn::kFinished;
   }
-  request_->Redirect(CurlUrl::Parse(location));
+  request_->Redirect(std::move(target));
   return ResolveProxyAndPrepare();
 }
 
@@ -227,7 +251,6 @@ Controller::Turn Controller::ProxyAuthRetry() {
     return GetProxyAuthenticationAsync(proxy);
   })) {
     case ProxyRoute::Next::kRetry:
-      proxy_ = route_->Record();
       return PrepareTransfer();
     case ProxyRoute::Next::kPrompt:
       ObjectPtr(prompt_)->WhenCompleted(Continuation(&Controller::DeliverPromptAuthCallback));
@@ -269,13 +292,9 @@ Controller::Turn Controller::DeliverPromptAuthCallback() {
   lock.unlock();
   ThrowIfCancelled();
 
-  if (Failed(prompt->result())) {
-    if (!route_->OnPromptFailed(prompt->result())) return Turn::kFinished;
-  } else {
-    route_->OnPromptAnswered(prompt->settings());
-  }
-  proxy_ = route_->Record();
-  return PrepareTransfer();
+  const bool goes_on = Failed(prompt->result()) ? route_->OnPromptFailed(prompt->result())
+                                                : route_->OnPromptAnswered(prompt->settings());
+  return goes_on ? PrepareTransfer() : Turn::kFinished;
 }
 
 Controller::Turn Controller::AskErrorHandler() {
@@ -287,8 +306,7 @@ Controller::Turn Controller::AskErrorHandler() {
                            &own_proxy_) != sOk) {
     return Turn::kFinished;
   }
-  proxy_ = CurlProxyRecord::From(own_proxy_);
-  log_(kTraceInfo) << ": try specified proxy: " << proxy_;
+  log_(kTraceInfo) << ": try specified proxy: " << CurlProxyRecord::From(own_proxy_);
   return PrepareTransfer();
 }
 
@@ -335,20 +353,20 @@ void Controller::ReportStatistics() {
   if (!reported && !log_.Wants(kTraceDebug)) return;
 
   const bool via_proxy = !proxy_.host.empty();
-  const TlsConfig& tls = request.settings.tls->config;
-  HttpErrorInfo info;
-  info.requestInfo = MakeRequestInfo(
-      request.type, via_proxy ? oxu::ip_endpoint_t() : outcome_.endpoint, request.url.text);
-  info.httpClientFeaturesFlags = kHttpStackLibcurl;
-  info.versionId = PackVersion(GetModuleVersionString());
-  info.overallErrorCode = static_cast<std::uint32_t>(outcome_.result);
-  info.resultHttpStatusCode = status;
-  info.proxyAuth = ProxyAuthValue(via_proxy, proxy_.credentials.type);
-  info.requestInfoFlags = MakeRequestInfoFlags(
-      request.url.https, outcome_.http2, tls.supportedTlsVersion, tls.checkCertificateRevocation);
+  HttpErrorInfo info =
+      MakeErrorInfo({.stack = kHttpStackLibcurl,
+                     .type = request.type,
+                     .server = via_proxy ? oxu::ip_endpoint_t() : outcome_.endpoint,
+                     .url = request.url.text,
+                     .https = request.url.https,
+                     .http2 = outcome_.http2,
+                     .tls = request.settings.tls->config,
+                     .proxy_auth = ProxyAuthValue(via_proxy, proxy_.credentials.type),
+                     .result = outcome_.result,
+                     .status = status,
+                     .timings = request.timings});
   info.underlyingLibraryErrorCode = static_cast<std::uint64_t>(outcome_.code);
   info.underlyingLibraryErrorType = kLibraryLibcurl;
-  request.timings.FillErrorInfo(info);
   log_(kTraceDebug) << " HttpErrorInfo: " << info;
 
   if (request.settings.Has(kStatisticsClient)) {
@@ -456,8 +474,13 @@ result_t Controller::TimedWait(std::uint32_t milliseconds) {
 
 result_t Controller::WaitUntilFinished(std::optional<std::uint32_t> milliseconds) {
   const auto finished = [&] { return finished_; };
+  {
+    const std::lock_guard lock(mutex_);
+    if (finished_) return sOk;
+    if (calling_back_ == std::this_thread::get_id()) return oxu::eInvalidState;
+  }
+  const ScopedPoolWait waiting;
   std::unique_lock lock(mutex_);
-  if (!finished_ && calling_back_ == std::this_thread::get_id()) return oxu::eInvalidState;
   if (!milliseconds) finished_signal_.wait(lock, finished);
   const std::chrono::milliseconds limit(milliseconds.value_or(0));
   return finished_signal_.wait_for(lock, limit, finished) ? sOk : eTimeout;

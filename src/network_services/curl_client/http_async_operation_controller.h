@@ -51,7 +51,8 @@ class HttpAsyncOperationController
 
   Turn FirstStep();
   Turn ResolveProxyAndPrepare();
-  Turn PrepareTransfer();
+  void TakeProxy();
+  Turn PrepareTransfer(bool on_new_connection = false);
   Turn AddToProcessor();
   Turn SubRequestCompleted();
   Turn Decide();

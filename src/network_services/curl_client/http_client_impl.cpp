@@ -1,5 +1,7 @@
 #include "network_services/curl_client/http_client_impl.h"
 
+#include <oxu/network_services/http/http_client_factory.h>
+
 #include "network_services/curl_client/http_async_operation_controller.h"
 #include "network_services/http/configuration.h"
 #include "network_services/http/printers.h"
@@ -62,9 +64,7 @@ HttpClientImpl::HttpClientImpl(oxu::IServiceLocator* locator, oxu::IObject* fact
                                dns_client::IHostResolver2* dns_resolver)
     : ObjectBase(locator), factory_(factory), facades_(std::move(facades)) {
   Trace(tracer(), kTraceInfo) << kTag << "HttpClientImpl " << this << " factory " << factory;
-  settings.resolvers.SetDnsResolver(
-      dns_resolver,
-      IsFeatureTrue(locator, tracer(), "HttpClient.UseAsyncDnsClientForCurlHttpClient"));
+  settings.resolvers.SetDnsResolver(dns_resolver, IsFeatureTrue(locator, tracer(), kAsyncDnsFlag));
   settings.tls = std::make_shared<TlsSettings>(tracer(), TlsOptions());
   settings_ = std::make_shared<ClientSettings>(std::move(settings));
 }
@@ -129,6 +129,7 @@ result_t HttpClientImpl::SetKeepAlive(bool enable, std::uint32_t idle_ms) {
   return Update([&](ClientSettings& settings) {
     settings.keep_alive = enable;
     settings.keep_alive_ms = idle_ms;
+    settings.drops_idle_connections = true;
   });
 }
 

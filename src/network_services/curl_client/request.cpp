@@ -88,6 +88,7 @@ Request::Request(const RequestLog& log, ClientContext client, RequestDescription
                                                           : description.accept_encoding),
       unix_socket(TakeUnixSocketPath(description.url)),
       given_sni(std::move(description.sni)),
+      content_length(FindContentLength(description.params.HeaderFields)),
       url(CurlUrl::Parse(std::move(description.url))),
       params(std::move(description.params)),
       credentials(std::move(description.credentials)),
@@ -152,6 +153,10 @@ std::uint32_t Request::RemainingTime() const {
 std::uint32_t Request::ConnectTimeout() const {
   return std::min(params.ConnectionTimeOut != 0 ? params.ConnectionTimeOut : 30'000,
                   RemainingTime());
+}
+
+std::chrono::milliseconds Request::StandstillLimit() const {
+  return std::chrono::milliseconds(params.RequestTimeOut != 0 ? params.RequestTimeOut : 60'000);
 }
 
 HttpRequestInfo Request::Info(HttpRequestParams of_request) const {

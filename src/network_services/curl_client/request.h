@@ -2,6 +2,8 @@
 // to until it ends. For one thread at a time.
 #pragma once
 
+#include <chrono>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -54,9 +56,13 @@ struct Request {
   // The name that the server's certificate must bear.
   const std::string& ServerName() const { return host_for_cert.empty() ? url.host : host_for_cert; }
   std::uint32_t ConnectTimeout() const;
+  std::chrono::milliseconds StandstillLimit() const;
+  // The size of the body, to which the next transfer is held. A caller's Content-Length, which may
+  // be less than there is, holds over it.
+  std::uint64_t AnnounceBody() { return bodies.Announce(content_length); }
   // Negotiate logs the connection on, and libcurl would lend that to the next request of anybody.
   bool MayKeepConnection() const {
-    return settings.keep_alive && credentials.type != kProxyAuthNegotiate && !named_user_at_proxy;
+    return settings.keep_alive && credentials.type != kProxyAuthNegotiate && !negotiates_at_proxy;
   }
   HttpRequestInfo Info(HttpRequestParams of_request) const;
   void TraceDescription() const;
@@ -71,12 +77,15 @@ struct Request {
   const std::string accept_encoding;
   const std::string unix_socket;
   const std::string given_sni;  // holds across redirects
+  const std::optional<std::uint64_t> content_length;
   CurlUrl url;
   std::string host_for_cert;  // the caller's host, while the URL has an address in its place
   HttpRequestParams params;
   PlainCredentials credentials;
-  bool named_user_at_proxy = false;  // the present transfer negotiates there with a password
+  bool negotiates_at_proxy = false;  // the present transfer
   ResolverSet resolvers;
+  std::function<void()> on_proxy_passed;  // likewise; may be empty
+  bool needs_new_connection = false;      // the present transfer
   BodyStreams bodies;
   oxu::ObjectPtr<IHttpRequestCallback> callback;
   const std::uint32_t longest_time;

@@ -57,4 +57,19 @@ std::uint32_t MakeRequestInfoFlags(bool https, bool http2, std::uint8_t supporte
   return checks_revocation ? protocol | kRequestChecksRevocation : protocol;
 }
 
+HttpErrorInfo MakeErrorInfo(const RequestReport& report) {
+  HttpErrorInfo info;
+  info.requestInfo = MakeRequestInfo(report.type, report.server, report.url);
+  info.httpClientFeaturesFlags = report.stack;
+  info.versionId = PackVersion(GetModuleVersionString());
+  info.overallErrorCode = static_cast<std::uint32_t>(report.result);
+  info.resultHttpStatusCode = report.status;
+  info.proxyAuth = report.proxy_auth;
+  info.requestInfoFlags =
+      MakeRequestInfoFlags(report.https, report.http2, report.tls.supportedTlsVersion,
+                           report.tls.checkCertificateRevocation);
+  report.timings.FillErrorInfo(info);
+  return info;
+}
+
 }  // namespace network_services::http_client

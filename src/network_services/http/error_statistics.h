@@ -7,6 +7,9 @@
 #include <oxu/network_services/http/http_request.h>
 #include <oxu/network_services/http/http_statistics.h>
 #include <oxu/network_services/proxy/proxy_settings.h>
+#include <oxu/network_services/tls/tls_config.h>
+
+#include "network_services/http/request_timings.h"
 
 namespace network_services::http_client {
 
@@ -30,6 +33,25 @@ constexpr std::uint8_t ProxyAuthValue(bool proxy_in_use, std::uint32_t auth_type
 inline std::uint8_t ProxyAuthValue(const ProxySettings& proxy) {
   return ProxyAuthValue(!proxy.proxyHost.empty(), proxy.proxyAuth.authType);
 }
+
+// What both clients tell of a request that has ended; the error code of the library below is theirs
+// to add.
+struct RequestReport {
+  HttpStack stack;
+  RequestType type;
+  oxu::ip_endpoint_t server;  // empty behind a proxy
+  std::string_view url;
+  bool https;
+  bool http2;
+  const TlsConfig& tls;
+  std::uint8_t proxy_auth;  // ProxyAuthValue
+  oxu::result_t result;
+  std::uint16_t status;
+  const HttpRequestTimings& timings;
+};
+
+// Raises UrlSyntaxError.
+HttpErrorInfo MakeErrorInfo(const RequestReport& report);
 
 // Whether an answer with this status is reported like a failure.
 constexpr bool IsReportedHttpStatus(std::uint32_t status) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <oxu/runtime/exception.h>
+#include <oxu/runtime/text/parse_decimal.h>
 
 namespace network_services::http_client {
 
@@ -11,6 +12,25 @@ namespace {
 bool SameLetter(char a, char b) { return oxu::text::ToLowerAscii(a) == oxu::text::ToLowerAscii(b); }
 
 oxu::string_t ToString(std::string_view text) { return oxu::string_t(text.data(), text.size()); }
+
+std::string_view Trimmed(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  return text.substr(0, text.find_last_not_of(" \t") + 1);
+}
+
+// Up to the next comma that stands in no quotes, which is removed too.
+std::string_view TakeListItem(std::string_view& list) {
+  bool quoted = false;
+  std::size_t end = 0;
+  for (; end < list.size() && (quoted || list[end] != ','); ++end) {
+    if (list[end] == '"') quoted = !quoted;
+    if (quoted && list[end] == '\\') ++end;
+  }
+  end = std::min(end, list.size());
+  const std::string_view item = list.substr(0, end);
+  list.remove_prefix(std::min(end + 1, list.size()));
+  return item;
+}
 
 }  // namespace
 
@@ -26,8 +46,8 @@ std::size_t ParseHeaderBlock(std::string_view text, HttpHeaders& headers) {
     if (first && line.starts_with("HTTP/")) {
       headers.clear();
     } else if (const std::size_t colon = line.find(':'); colon != std::string_view::npos) {
-      const std::size_t value = std::min(line.find_first_not_of(" \t", colon + 1), line.size());
-      headers.push_back({ToString(line.substr(0, colon)), ToString(line.substr(value))});
+      headers.push_back(
+          {ToString(line.substr(0, colon)), ToString(Trimmed(line.substr(colon + 1)))});
     }
   }
   return headers.size();
@@ -42,6 +62,34 @@ void CheckHeaders(const HttpHeaders& headers) {
       oxu::ThrowCheckResultFailedWithMessage(oxu::eInvalidArgument, "line break in a header");
     }
   }
+}
+
+std::string_view FindHeader(const HttpHeaders& headers, std::string_view name) {
+  const auto found = std::ranges::find_if(headers, [&](const HttpHeaderItem& header) {
+    return oxu::text::EqualsIgnoreCaseAscii(ToView(header.Name), name);
+  });
+  return found == headers.end() ? std::string_view() : ToView(found->Value);
+}
+
+bool OffersScheme(const HttpHeaders& headers, std::string_view name, std::string_view scheme) {
+  return std::ranges::any_of(headers, [&](const HttpHeaderItem& header) {
+    if (!oxu::text::EqualsIgnoreCaseAscii(ToView(header.Name), name)) return false;
+    for (std::string_view rest = ToView(header.Value); !rest.empty();) {
+      const std::string_view item = Trimmed(TakeListItem(rest));
+      const std::string_view word = item.substr(0, item.find_first_of(" \t="));
+      const bool is_parameter = Trimmed(item.substr(word.size())).starts_with('=');
+      if (!is_parameter && oxu::text::EqualsIgnoreCaseAscii(word, scheme)) return true;
+    }
+    return false;
+  });
+}
+
+std::optional<std::uint64_t> FindContentLength(const HttpHeaders& headers) {
+  const std::string_view text = FindHeader(headers, kContentLength);
+  if (text.empty()) return std::nullopt;
+  const auto length = oxu::text::ParseDecimal<std::uint64_t>(text);
+  if (length) return length.value;
+  oxu::ThrowCheckResultFailedWithMessage(oxu::eInvalidArgument, "Content-Length is no number");
 }
 
 void RemoveHeaders(HttpHeaders& headers, std::string_view name) {

@@ -43,7 +43,7 @@ class AsyncHttpRequestCallbackWrapper : public CallbackWrapper<IHttpClientReques
   result_t OnCompleted(const void* controller, result_t result, const HttpRequestInfo& request,
                        const HttpResponseParams& response, TextRange, TextRange) override {
     if (result != sOk) {
-      result = MapRevocationNetworkErrors(result);
+      result = MapFailureFor(callback_.get(), result);
       Line(controller) << " <- OnRequestFailed " << HttpsResultCodeWithText(result);
       return callback_->OnRequestFailed(request, result);
     }
@@ -55,15 +55,15 @@ class AsyncHttpRequestCallbackWrapper : public CallbackWrapper<IHttpClientReques
 template <class Callback>
 class RequestCallbackWrapper : public CallbackWrapper<Callback> {
  public:
-  using Mapping = result_t (*)(result_t);
-
-  RequestCallbackWrapper(ITracer* tracer, Callback* callback, Mapping map)
-      : CallbackWrapper<Callback>(tracer, callback, "RequestCallbackWrapper"), map_(map) {}
+  RequestCallbackWrapper(ITracer* tracer, Callback* callback)
+      : CallbackWrapper<Callback>(tracer, callback, "RequestCallbackWrapper") {}
 
   result_t OnCompleted(const void* controller, result_t result, const HttpRequestInfo&,
                        const HttpResponseParams& response, TextRange redirect_url,
                        TextRange effective_url) override {
-    if (result != sOk) return ReportFailure(controller, map_(result));
+    if (result != sOk) {
+      return ReportFailure(controller, MapFailureFor(this->callback_.get(), result));
+    }
 
     HttpResponseView view{
         {}, response.DataContentType, response.StatusCode, redirect_url, effective_url};
@@ -89,15 +89,12 @@ class RequestCallbackWrapper : public CallbackWrapper<Callback> {
     this->Line(controller) << " <- RequestCompleted " << text << " ended";
     return answer;
   }
-
-  const Mapping map_;
 };
 
 template <class Callback>
-ObjectPtr<IHttpRequestCallback> Wrap(ITracer* tracer, Callback* callback,
-                                     result_t (*map)(result_t)) {
+ObjectPtr<IHttpRequestCallback> Wrap(ITracer* tracer, Callback* callback) {
   if (!callback) return nullptr;
-  return Object<RequestCallbackWrapper<Callback>>::New(tracer, callback, map);
+  return Object<RequestCallbackWrapper<Callback>>::New(tracer, callback);
 }
 
 }  // namespace
@@ -109,15 +106,15 @@ ObjectPtr<IHttpRequestCallback> WrapCallback(ITracer* tracer,
 }
 
 ObjectPtr<IHttpRequestCallback> WrapCallback(ITracer* tracer, IHttpRequestCallbackA* callback) {
-  return Wrap(tracer, callback, MapCertificateErrorForOlderCallers);
+  return Wrap(tracer, callback);
 }
 
 ObjectPtr<IHttpRequestCallback> WrapCallback(ITracer* tracer, IHttpRequestCallbackB* callback) {
-  return Wrap(tracer, callback, MapRevocationNetworkErrors);
+  return Wrap(tracer, callback);
 }
 
 ObjectPtr<IHttpRequestCallback> WrapCallback(ITracer* tracer, IHttpRequestCallbackC* callback) {
-  return Wrap(tracer, callback, [](result_t result) { return result; });
+  return Wrap(tracer, callback);
 }
 
 }  // namespace network_services::http_client

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <oxu/network_services/http/http_errors.h>
+#include <oxu/network_services/http/http_request.h>
 
 #include "oxu/runtime/trace/trace_stream.h"
 
@@ -28,6 +29,20 @@ constexpr oxu::result_t MapCertificateErrorForOlderCallers(oxu::result_t code) {
   const bool known = oxu::Failed(code) && code < eServerCertificateIsNotYetValid &&
                      code != eCertificateUntrustedByOscpStappling;
   return known ? code : eInvalidPeerCertificate;
+}
+
+// What callers of each form of callback hear for a failure.
+constexpr oxu::result_t MapFailureFor(const IHttpClientRequestCallback*, oxu::result_t code) {
+  return MapRevocationNetworkErrors(code);
+}
+constexpr oxu::result_t MapFailureFor(const IHttpRequestCallbackA*, oxu::result_t code) {
+  return MapCertificateErrorForOlderCallers(code);
+}
+constexpr oxu::result_t MapFailureFor(const IHttpRequestCallbackB*, oxu::result_t code) {
+  return MapRevocationNetworkErrors(code);
+}
+constexpr oxu::result_t MapFailureFor(const IHttpRequestCallbackC*, oxu::result_t code) {
+  return code;
 }
 
 // What a request ends with when its revocation check failed with `code`.

@@ -1,5 +1,7 @@
 #include "network_services/http/thread_pool_context.h"
 
+#include <mutex>
+
 #include "network_services/http/request_trace.h"
 #include "openssl/binding.h"
 #include "openssl/module_ref.h"
@@ -45,6 +47,46 @@ class ThreadContextGenerator : public Implements<IThreadContextGenerator> {
   const ObjectPtr<ITracer> tracer_;
 };
 
+class PoolGrowth;
+constinit thread_local PoolGrowth* growth_of_this_thread = nullptr;
+
+// Knows its threads by their contexts, which are those of `contexts`, if there is one.
+class PoolGrowth : public Implements<IThreadContextGenerator> {
+ public:
+  explicit PoolGrowth(IThreadContextGenerator* contexts) : contexts_(contexts) {}
+
+  // The pool outlives its tasks, and so all that calls Change. A host's own pool may not grow.
+  void SetPool(IThreadPool2* pool) {
+    ObjectPtr<IThreadPool2Settings> settings;
+    if (Failed(oxu::QueryInterface(pool, settings))) return;
+    const std::lock_guard lock(mutex_);
+    pool_ = settings.get();
+  }
+
+  void Change(int threads) {
+    const std::lock_guard lock(mutex_);
+    ThreadPoolSettings settings;
+    if (!pool_ || Failed(pool_->GetSettings(&settings))) return;
+    settings.maximumThreads += static_cast<std::uint32_t>(threads);
+    static_cast<void>(pool_->SetSettings(&settings));
+  }
+
+  result_t CreateContext(void** context) override {
+    growth_of_this_thread = this;
+    *context = nullptr;
+    return contexts_ ? contexts_->CreateContext(context) : sOk;
+  }
+  result_t DestroyContext(void* context) override {
+    growth_of_this_thread = nullptr;
+    return contexts_ ? contexts_->DestroyContext(context) : sOk;
+  }
+
+ private:
+  const ObjectPtr<IThreadContextGenerator> contexts_;
+  std::mutex mutex_;
+  IThreadPool2Settings* pool_ = nullptr;
+};
+
 }  // namespace
 
 ObjectPtr<IThreadContextGenerator> MakeThreadContextGenerator(ITracer* tracer) {
@@ -58,10 +100,20 @@ ObjectPtr<IThreadPool2> CreateThreadPool(IServiceLocator* locator, std::uint32_t
                                     .taskQueueMaxLength = 0xFFFFFFFF,
                                     .idleTimeout = generator ? kContextIdleTime : 0,
                                     .asyncReservation = true};
+  const auto growth = Object<PoolGrowth>::New(generator);
   ObjectPtr<IThreadPool2> pool;
   ThrowIfFailed(GetInterfaceOrThrow<IThreadPoolFactory>(locator)->CreateThreadPool(
-      &settings, generator, pool.Ref()));
+      &settings, growth.get(), pool.Ref()));
+  growth->SetPool(pool.get());
   return pool;
+}
+
+ScopedPoolWait::ScopedPoolWait() {
+  if (growth_of_this_thread) growth_of_this_thread->Change(1);
+}
+
+ScopedPoolWait::~ScopedPoolWait() {
+  if (growth_of_this_thread) growth_of_this_thread->Change(-1);
 }
 
 }  // namespace network_services::http_client

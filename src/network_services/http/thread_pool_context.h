@@ -1,4 +1,5 @@
-// Pools whose threads call OpenSSL, and give back what it keeps for them when they end.
+// The pools of the service: their threads may call OpenSSL, and give back what it keeps for them
+// when they end.
 #pragma once
 
 #include <cstdint>
@@ -16,5 +17,15 @@ oxu::ObjectPtr<oxu::IThreadContextGenerator> MakeThreadContextGenerator(oxu::ITr
 oxu::ObjectPtr<oxu::IThreadPool2> CreateThreadPool(oxu::IServiceLocator* locator,
                                                    std::uint32_t maximum_threads,
                                                    oxu::IThreadContextGenerator* generator);
+
+// While it lives, the calling thread waits for another request, a server or the host. A pool made
+// here, if the thread is one of its own, may have one more for that long: whoever is waited for may
+// need it, and nobody else shall wait too.
+class ScopedPoolWait {
+ public:
+  ScopedPoolWait();
+  ScopedPoolWait(const ScopedPoolWait&) = delete;
+  ~ScopedPoolWait();
+};
 
 }  // namespace network_services::http_client

@@ -1,11 +1,33 @@
 #include "platform/socket/socket.h"
 
+#include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 namespace oxu::platform {
 
 int OpenSocket(int family, int type, int protocol) {
   return socket(family, type | SOCK_CLOEXEC, protocol);
+}
+
+void CloseSocket(int socket) { close(socket); }
+
+std::uint16_t GetLocalPort(int socket) {
+  sockaddr_storage address{};
+  socklen_t size = sizeof address;
+  if (getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) != 0) return 0;
+  if (address.ss_family == AF_INET) {
+    return ntohs(reinterpret_cast<const sockaddr_in&>(address).sin_port);
+  }
+  return address.ss_family == AF_INET6
+             ? ntohs(reinterpret_cast<const sockaddr_in6&>(address).sin6_port)
+             : 0;
+}
+
+bool IsReadable(int socket) {
+  pollfd state{.fd = socket, .events = POLLIN, .revents = 0};
+  return poll(&state, 1, 0) == 1;
 }
 
 }  // namespace oxu::platform

@@ -1,10 +1,20 @@
-// Sockets that a library uses and closes by itself.
+// Sockets that a library uses as it likes, but that we open and close for it.
 #pragma once
+
+#include <cstdint>
 
 namespace oxu::platform {
 
 // Takes the system's own numbers. The descriptor is not passed on to programs that the process
 // starts. -1 when there is none.
 int OpenSocket(int family, int type, int protocol);
+
+void CloseSocket(int socket);
+
+// Of its own end; 0 when it has none.
+std::uint16_t GetLocalPort(int socket);
+
+// Whether a read would not wait, be it for the end of the stream.
+bool IsReadable(int socket);
 
 }  // namespace oxu::platform

@@ -348,6 +348,132 @@ TEST_F(Libcurl, RefusesToWaitInsideTheCallback) {
   EXPECT_THAT(request.Get(), EndsWith(eCancelled));
 }
 
+// What is sent is what was announced: the rest of a body would be taken for the next request.
+TEST_F(Libcurl, HoldsABodyToItsAnnouncedSize) {
+  struct ChangingIO : TextIO {
+    ChangingIO(std::string text, std::uint64_t announced)
+        : TextIO(std::move(text)), announced(announced) {}
+    result_t GetSize(std::uint64_t* size) override { return *size = announced, sOk; }
+    const std::uint64_t announced;
+  };
+  ScriptedServer server(
+      AnswerRequests([](const auto& request) { return HttpAnswer(200, request.body); }));
+  const Client client = MakeClient();
+  const struct {
+    std::uint64_t announced;
+    Headers headers;
+    std::string_view sent;  // empty: none of it counts
+    result_t result;
+  } kCases[] = {{5, {}, "01234", sOk},
+                {20, {}, "", eMediaError},
+                {10, {{"content-length", "3"}}, "012", sOk},
+                {10, {{"Content-Length", "20"}}, "", eMediaError},
+                {10, {{"Content-Length", "ten"}}, "", eInvalidArgument}};
+  for (const RequestType type : {RequestType::kPut, RequestType::kPost, RequestType::kDelete}) {
+    for (const auto& [announced, headers, sent, result] : kCases) {
+      const Answer answer = Send(client, server.Url(),
+                                 {.type = type,
+                                  .headers = headers,
+                                  .input = MakeObject<ChangingIO>("0123456789", announced)});
+      EXPECT_THAT(answer, EndsWith(result));
+      EXPECT_EQ(answer.body, sent);
+      EXPECT_THAT(Send(client, server.Url("/next")), HasStatus(200));
+      EXPECT_EQ(server.Requests().back().target, "/next");
+    }
+  }
+  EXPECT_THAT(Send(client, server.Url(), {.headers = {{"Content-Length", "5"}}}), HasStatus(200));
+  EXPECT_EQ(server.Requests().back().Header("Content-Length"), std::nullopt);
+}
+
+TEST_F(Libcurl, TakesNothingForAnAnswerThatCameUnasked) {
+  const std::string evil = HttpAnswer(200, "evil");
+  const ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  for (const bool secure : {false, true}) {
+    for (const bool at_once : {false, true}) {
+      std::promise<void> sent;
+      const auto script = [&](ScriptedServer::Connection& peer) {
+        if (!peer.ReadRequest()) return;
+        if (peer.number() > 0) return void(peer.Send(HttpAnswer(200, "good")));
+        // The head goes alone, so that the body is read up to its length only.
+        const std::string first = HttpAnswer(200, "first");
+        const std::size_t head = first.size() - 5;
+        peer.Send(first.substr(0, head));
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        peer.Send(first.substr(head) + (at_once ? evil : ""));
+        if (!at_once) {
+          std::this_thread::sleep_for(std::chrono::milliseconds(50));
+          peer.Send(evil);
+        }
+        sent.set_value();
+        peer.WaitForClose();
+      };
+      std::optional<ScriptedServer> server;
+      secure ? server.emplace(tls, script) : server.emplace(script);
+      const Client client = MakeClient();
+      EXPECT_EQ(Send(client, server->Url()).body, "first");
+      sent.get_future().wait();
+      EXPECT_EQ(Send(client, server->Url()).body, "good") << secure << at_once;
+    }
+  }
+}
+
+TEST_F(Libcurl, SendsAgainWhatMetAConnectionThatTheServerWasEnding) {
+  const ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  for (const bool secure : {false, true}) {
+    for (const bool reset : {false, true}) {
+      const auto script = [&](ScriptedServer::Connection& peer) {
+        const auto first = peer.ReadRequest();
+        if (!first) return;
+        peer.Send(HttpAnswer(200, first->body));
+        peer.ReadHead();
+        if (reset) peer.Reset();
+      };
+      std::optional<ScriptedServer> server;
+      secure ? server.emplace(tls, script) : server.emplace(script);
+      const Client client = MakeClient();
+      const std::string body = RandomBytes(300'000);
+      for (int count = 0; count < 3; ++count) {
+        const Answer answer =
+            Send(client, server->Url(), {.type = RequestType::kPost, .body = body});
+        EXPECT_THAT(answer, HasStatus(200));
+        EXPECT_TRUE(answer.body == body);
+      }
+      EXPECT_EQ(server->connections(), 3u);
+    }
+  }
+}
+
+TEST_F(Libcurl, TakesNoHeadForWholeThatWasCutOff) {
+  ScriptedServer server([](ScriptedServer::Connection& peer) {
+    peer.ReadRequest();
+    peer.Send("HTTP/1.1 200 OK\r\nX-More: 1\r\n");
+  });
+  EXPECT_THAT(Send(MakeClient(), server.Url()), EndsWith(eUnexpectedNetworkError));
+}
+
+TEST_F(Libcurl, FollowsALocationWithBlanksAndKeepsAnAnswerWithoutOne) {
+  ScriptedServer server(AnswerRequests([&](const ScriptedServer::Request& request) {
+    if (request.target == "/nowhere") return HttpAnswer(302, "choose");
+    return request.target == "/"
+               ? HttpAnswer(302, "", "Location: " + server.Url("/my file.txt?a b") + " \r\n")
+               : HttpAnswer(200, request.target);
+  }));
+  EXPECT_EQ(Send(MakeClient(), server.Url(), {.redirects = 1}).body, "/my%20file.txt?a+b");
+  EXPECT_EQ(Send(MakeClient(), server.Url("/nowhere"), {.redirects = 1}).body, "choose");
+}
+
+// libcurl's own limit is for an average over seconds.
+TEST_F(Libcurl, EndsABodyThatStandsStillWhenItsTimeIsUp) {
+  ScriptedServer server([](ScriptedServer::Connection& peer) {
+    peer.ReadRequest();
+    peer.Send("HTTP/1.1 200 OK\r\nContent-Length: 99999999\r\n\r\n" + std::string(5'000'000, 'a'));
+    peer.WaitForClose();
+  });
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THAT(Send(MakeClient(), server.Url(), {.timeout_ms = 1000}), EndsWith(eTimeout));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+}
+
 TEST_F(Libcurl, KeepsToTheLimitOfConnections) {
   ScriptedServer server(AnswerWith(200));
   HttpClientConfig config = Config();
@@ -497,6 +623,71 @@ TEST_F(LibcurlProxies, PromptsForCredentials) {
   EXPECT_EQ(unanswered.callbacks->CompleteSuccess(ProxyAt(open.port())), sOk);
 }
 
+TEST_F(LibcurlProxies, AsksAgainAProxyThatClosesAfterItsRefusal) {
+  ScriptedServer proxy([](ScriptedServer::Connection& peer) {
+    const auto request = peer.ReadHead();
+    if (request && request->Header("Proxy-Authorization")) {
+      peer.Read(5);
+      peer.Send(HttpAnswer(200, "let in"));
+    } else {
+      peer.Send(
+          "HTTP/1.1 407 Asks\r\nProxy-Authenticate: Basic realm=r\r\nConnection: close\r\n\r\nno");
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      peer.Reset();
+    }
+  });
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthBasic, u"alice", u"secret")};
+  EXPECT_EQ(Send(MakeClient(), kUrl, {.type = RequestType::kPost, .body = "hello"}).body, "let in");
+}
+
+// Such a proxy takes what it hasn't read of the body for the next request.
+TEST_F(LibcurlProxies, KeepsNoConnectionOnWhichABodyWasRefused) {
+  ScriptedServer proxy([](ScriptedServer::Connection& peer) {
+    while (const auto request = peer.ReadRequest()) {
+      peer.Send(request->Header("Proxy-Authorization")
+                    ? HttpAnswer(200, std::to_string(peer.number()))
+                    : HttpAnswer(407, "", "Proxy-Authenticate: Basic realm=r\r\n"));
+    }
+  });
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthBasic, u"alice", u"secret")};
+  const Client client = MakeClient();
+  EXPECT_EQ(Send(client, kUrl, {.type = RequestType::kPost, .body = "hello"}).body, "1");
+  EXPECT_EQ(Send(client, kUrl).body, "1");
+}
+
+TEST_F(LibcurlProxies, ShowsNoPasswordToAProxyThatDidntAskForBasic) {
+  ScriptedServer proxy(
+      AnswerWith(407, "", "Proxy-Authenticate: Digest realm=\"Basic, NTLM or so\", nonce=1\r\n"));
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthBasic, u"alice", u"secret")};
+  EXPECT_THAT(Send(MakeClient(), kUrl), HasStatus(407));
+  EXPECT_EQ(proxy.Requests().size(), 1u);
+}
+
+// A host that answers from its store would lock the account.
+TEST_F(LibcurlProxies, TriesARefusedPasswordOnceAndTellsOfAGoodOne) {
+  ScriptedServer proxy(AnswerRequests([](const ScriptedServer::Request& request) {
+    return request.Header("Proxy-Authorization") == "Basic YWxpY2U6c2VjcmV0"
+               ? HttpAnswer(404)
+               : HttpAnswer(407, "", "Proxy-Authenticate: Negotiate, Basic realm=r\r\n");
+  }));
+  const NtlmUsers no_realm("");
+  provider_->proxies = {ProxyAt(proxy.port())};
+  provider_->has_prompt = true;
+  for (const auto& [password, status] : {std::pair{u"wrong", 407}, {u"secret", 404}}) {
+    const Pending request = Start(MakeClient(), kUrl);
+    const auto answer = [&] {
+      const Provider::Prompt prompt = provider_->prompts.WaitForOne();
+      prompt.callbacks->CompleteSuccess(ProxyAt(
+          proxy.port(), ProxyAuthType(prompt.proxy.proxyAuth.authType), u"alice", password));
+    };
+    answer();
+    if (status == 407) answer();
+    EXPECT_THAT(request.Get(), HasStatus(status));
+  }
+  EXPECT_THAT(provider_->prompts.Take(), ElementsAre());
+  EXPECT_EQ(provider_->outcomes.Take().back(), std::pair(int{proxy.port()}, sOk));
+}
+
 TEST_F(Libcurl, AsksTheErrorHandlerOfTheOldestFactory) {
   struct Handler : Implements<IHttpErrorHandler> {
     result_t OnHttpError(IHttpClient*, std::uint32_t status, const HttpRequestInfo& request,
@@ -568,19 +759,23 @@ ScriptedServer::Script WantsLogOn(platform::SecurityPackage package, bool proxy 
 }
 
 TEST_F(LibcurlProxies, LogsOnByNtlmAndLendsTheConnectionToNobody) {
-  const NtlmUsers users("TEST:alice:secret\n");
+  const NtlmUsers users("TEST:alice:grün\n");
   ScriptedServer server(WantsLogOn(platform::SecurityPackage::kNtlm));
   const Client client = MakeClient();
   Ask ask{.type = RequestType::kPut, .body = "body"};
-  ask.authorization = {HttpAuthorizationKind::kNtlm, "TEST\\alice", "secret"};
+  ask.authorization = {HttpAuthorizationKind::kNtlm, "TEST\\alice", "grün"};
   EXPECT_EQ(Send(client, server.Url(), ask).body, "body");
   EXPECT_THAT(Send(client, server.Url()), HasStatus(401));
   ask.authorization.password = "wrong";
   EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(401));
+  for (const auto& [name, password] : {std::pair{"TEST\\alice", "зелёный"}, {"jörg", "secret"}}) {
+    ask.authorization = {HttpAuthorizationKind::kNtlm, name, password};
+    EXPECT_THAT(Send(client, server.Url(), ask), EndsWith(eNotSupported));
+  }
 
   ScriptedServer proxy(WantsLogOn(platform::SecurityPackage::kNtlm, true));
   ask.authorization = {};
-  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthAny, u"TEST\\alice", u"secret")};
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthAny, u"TEST\\alice", u"grün")};
   EXPECT_EQ(Send(client, kUrl, ask).body, "body");
   provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthAny, u"TEST\\alice", u"wrong")};
   EXPECT_THAT(Send(MakeClient(), kUrl, ask), HasStatus(407));

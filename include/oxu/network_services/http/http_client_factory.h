@@ -37,8 +37,14 @@ inline constexpr oxu::FactoryClass CLSID_HttpClientFactoryImpl{0x69DCD555};
 // All interfaces, on the module's own stack.
 inline constexpr oxu::FactoryClass CLSID_HttpClientFactoryPplImpl{0x5C1C251B};
 
+// With this feature flag at "true" the clients on libcurl wait for the DNS client without a thread.
+// By default a dozen names that nobody answers for hold up all other requests of a factory, and a
+// cancel of theirs is heard when the lookup ends.
+inline constexpr char kAsyncDnsFlag[] = "HttpClient.UseAsyncDnsClientForCurlHttpClient";
+
 enum DnsResolverSelector : std::uint8_t {
-  kDnsResolverDefault = 1,                     // the host's DNS client, if it has one
+  // On libcurl the host's DNS client, if it has one; on the module's own stack the system's resolver.
+  kDnsResolverDefault = 1,
   kDnsResolverObtainedFromServiceLocator = 2,  // it must have one
 };
 

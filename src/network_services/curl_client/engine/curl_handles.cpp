@@ -32,6 +32,12 @@ std::string_view CurlRequestHandles::GetText(CURLINFO info) const {
   return curl_easy_getinfo(easy(), info, &text) == CURLE_OK && text ? text : "";
 }
 
+const SSL* CurlRequestHandles::GetTlsConnection() const {
+  const curl_tlssessioninfo* session = nullptr;
+  if (curl_easy_getinfo(easy(), CURLINFO_TLS_SSL_PTR, &session) != CURLE_OK) return nullptr;
+  return static_cast<const SSL*>(session->internals);
+}
+
 void CurlRequestHandles::AddHeader(const char* line) {
   const bool first = !headers_.get();
   headers_.Append(line);

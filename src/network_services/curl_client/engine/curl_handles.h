@@ -3,6 +3,7 @@
 #pragma once
 
 #include <curl/curl.h>
+#include <openssl/types.h>
 
 #include <memory>
 #include <string_view>
@@ -64,6 +65,8 @@ class CurlRequestHandles {
   // 0 and empty when libcurl doesn't know.
   long GetNumber(CURLINFO info) const;
   std::string_view GetText(CURLINFO info) const;
+  // That of the connection in use; null without TLS, and outside of libcurl's callbacks.
+  const SSL* GetTlsConnection() const;
 
   void AddHeader(const char* line);
   void AddProxyHeader(const char* line);

@@ -17,14 +17,15 @@ namespace {
 
 class UrlHandle {
  public:
-  explicit UrlHandle(const std::string& text) : handle_(curl_url()) {
+  explicit UrlHandle(const std::string& text, unsigned flags = 0) : handle_(curl_url()) {
     if (!handle_) throw std::bad_alloc();
-    Set(CURLUPART_URL, text);
+    Set(CURLUPART_URL, text, flags);
   }
 
-  void Set(CURLUPart part, const std::string& text) {
+  void Set(CURLUPart part, const std::string& text, unsigned flags = 0) {
     if (text.find('\0') != std::string::npos ||
-        curl_url_set(handle_.get(), part, text.c_str(), CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK) {
+        curl_url_set(handle_.get(), part, text.c_str(), CURLU_NON_SUPPORT_SCHEME | flags) !=
+            CURLUE_OK) {
       oxu::ThrowCheckResultFailed(eInvalidUrl);
     }
   }
@@ -75,6 +76,10 @@ CurlUrl CurlUrl::Parse(std::string text) {
   url.names_port = !port.empty();
   url.port = url.names_port ? static_cast<std::uint16_t>(std::stoi(port)) : url.https ? 443 : 80;
   return url;
+}
+
+CurlUrl CurlUrl::ParseLocation(const std::string& text) {
+  return Parse(UrlHandle(text, CURLU_URLENCODE | CURLU_ALLOW_SPACE).Get(CURLUPART_URL));
 }
 
 CurlUrl CurlUrl::WithAddress(const oxu::ip_t& address) const {

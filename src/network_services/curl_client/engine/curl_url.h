@@ -13,6 +13,8 @@ namespace network_services::http_client {
 struct CurlUrl {
   // Raises eInvalidUrl, or eUnsupportedProtocol for a scheme other than http and https.
   static CurlUrl Parse(std::string text);
+  // The same for what a server points to, which may have blanks in it.
+  static CurlUrl ParseLocation(const std::string& text);
 
   // The same URL with an address in place of its host.
   CurlUrl WithAddress(const oxu::ip_t& address) const;

@@ -103,10 +103,10 @@ void AsyncHttpRequestProcessor::Wake(std::unique_lock<std::mutex> lock) {
 }
 
 result_t AsyncHttpRequestProcessor::Run(void*) {
-  // Two threads must not ask at once: it fills a static buffer, and initialises libldap.
-  static const char* const kCurlVersion = curl_version();
+  // curl_version would start the LDAP and SASL libraries, which read files in the working directory
+  // and may be ending with the process by now.
   Trace(tracer(), kTraceNotable) << kTag << "Asynchronous HTTP processing thread started; curl is "
-                                 << kCurlVersion;
+                                 << curl_version_info(CURLVERSION_NOW)->version;
   Guarded(tracer(), kTag, [&] { Loop(); });
   Stop();
   ProcessTasks();

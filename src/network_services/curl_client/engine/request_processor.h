@@ -16,6 +16,7 @@
 #include <oxu/threading/thread_pool.h>
 
 #include "network_services/auth/impersonation.h"
+#include "network_services/curl_client/engine/connection_sockets.h"
 #include "network_services/curl_client/engine/curl_handles.h"
 #include "network_services/curl_client/engine/spin_detector.h"
 #include "oxu/runtime/object/object.h"
@@ -52,6 +53,11 @@ class AsyncHttpRequestProcessor : public oxu::ObjectBase, public oxu::Implements
   void ResumeRequest(Request request);
   void SetMaxConnections(std::uint32_t limit);
 
+  const ImpersonationHelper& impersonation() const { return impersonation_; }
+
+  // For the transfers' callbacks.
+  ConnectionSockets& sockets() { return sockets_; }
+
   // The thread's body. It returns after Stop, when it has completed the transfers that are left.
   oxu::result_t Run(void* context) override;
   void Stop();
@@ -74,7 +80,7 @@ class AsyncHttpRequestProcessor : public oxu::ObjectBase, public oxu::Implements
 
   const bool disable_wakeup_;
   oxu::ObjectPtr<oxu::IObject> network_information_provider_;
-  ImpersonationHelper impersonation_;
+  const ImpersonationHelper impersonation_;
   std::atomic<std::uint32_t> max_connections_ = kNotSet;
 
   std::mutex mutex_;  // for these, and for the end of the multi handle
@@ -82,6 +88,7 @@ class AsyncHttpRequestProcessor : public oxu::ObjectBase, public oxu::Implements
   std::vector<Task> tasks_;
   bool polling_ = false;  // and not yet woken
   std::atomic<bool> stop_ = false;
+  ConnectionSockets sockets_;  // which the multi handle's end closes
   CurlMulti multi_;
 
   // The thread's own.

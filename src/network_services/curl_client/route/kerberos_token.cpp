@@ -5,6 +5,7 @@
 #include <oxu/runtime/text/base64.h>
 
 #include "network_services/auth/authenticator.h"
+#include "network_services/http/thread_pool_context.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_services::http_client {
@@ -12,15 +13,17 @@ namespace network_services::http_client {
 using namespace oxu;
 
 std::string MakeKerberosToken(const RequestLog& log, const PlainCredentials& credentials,
-                              std::string_view host) {
+                              std::string_view host, const ImpersonationHelper& current_user) {
+  const ScopedPoolWait waiting;
   std::string token;
   Guarded(log.tracer(), kTag, [&] {
     PlaintextAuth user{text::ToWide(credentials.userName), {}};
     ThrowIfFailed(text::ConvertEx<text::Utf8CharConverter, text::Utf16CharConverter>(
         credentials.password, user.password));
     const ImpersonationHelper as_now(nullptr, log.tracer(), ImpersonationHelper::kCaptureCaller);
-    std::string first =
-        TwoStepAuthenticatorHelper(log.tracer(), user, true, as_now).FirstStep("HTTP", host);
+    TwoStepAuthenticatorHelper exchange(log.tracer(), user, true,
+                                        user.userName.empty() ? current_user : as_now);
+    std::string first = exchange.FirstStep("HTTP", host);
 
     // Without a ticket Negotiate falls back on NTLM.
     platform::SecurityToken bytes;

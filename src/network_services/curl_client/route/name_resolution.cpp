@@ -5,6 +5,7 @@
 #include "network_services/curl_client/engine/curl_url.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/result_codes.h"
+#include "network_services/http/thread_pool_context.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/task.h"
 
@@ -14,9 +15,6 @@ using namespace oxu;
 using dns_client::DnsResolveResult;
 
 namespace {
-
-// Hosts can come from redirects, and so from anybody.
-constexpr std::size_t kMostFallbackHosts = 4096;
 
 IpFamily FamilyOfLiteral(const std::string& host) {
   if (host.find(':') != host.npos) return IpFamily::kIpv6;
@@ -33,22 +31,6 @@ void ResolverSet::SetDnsResolver(dns_client::IHostResolver2* resolver, bool asyn
   if (resolver && asynchronous && Succeeded(QueryInterface(resolver, async_client))) {
     async_fallback = QueryInterfaceOrThrow<dns_client::ISystemDnsResolver>(resolver);
   }
-}
-
-bool SystemResolverFallbackCache::Contains(const std::string& host) const {
-  const std::lock_guard lock(mutex_);
-  return hosts_.contains(host);
-}
-
-void SystemResolverFallbackCache::Add(const std::string& host) {
-  const std::lock_guard lock(mutex_);
-  if (hosts_.size() >= kMostFallbackHosts) hosts_.clear();
-  hosts_.insert(host);
-}
-
-void SystemResolverFallbackCache::Remove(const std::string& host) {
-  const std::lock_guard lock(mutex_);
-  hosts_.erase(host);
 }
 
 bool NameResolution::PerformDnsResolve(Target target, const CancellationToken& token,
@@ -119,6 +101,7 @@ void NameResolution::ResolveDomainName() {
 result_t NameResolution::AskCustomResolver() {
   log_(kTraceDebug) << " Using m_customDnsResolver " << resolvers_.custom.get();
   DnsResolveResult answer;
+  const ScopedPoolWait waiting;
   const result_t result =
       resolvers_.custom->ResolveDomainName(target_.host, target_.timeout_ms, &answer);
   log_(kTraceDebug) << " ResolveDomainName returned " << HttpsResultCodeWithText(result) << ": "
@@ -132,6 +115,7 @@ result_t NameResolution::AskCustomResolver() {
 }
 
 result_t NameResolution::AskDnsResolver() {
+  const ScopedPoolWait waiting;
   return resolvers_.dns->ResolveHostWithTimeout(target_.host, &addresses_, target_.timeout_ms);
 }
 

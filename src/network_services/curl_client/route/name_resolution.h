@@ -4,14 +4,13 @@
 
 #include <cstdint>
 #include <functional>
-#include <mutex>
-#include <set>
 #include <string>
 
 #include <oxu/dns_client/resolver.h>
 #include <oxu/network_services/http/http_client.h>
 
 #include "network_services/http/request_trace.h"
+#include "network_services/http/system_resolver_fallback_cache.h"
 #include "oxu/runtime/sync/cancellation.h"
 
 namespace network_services::http_client {
@@ -28,18 +27,6 @@ struct ResolverSet {
 
   bool use_dns_client_for_proxy = false;
   bool disable_fallback = false;
-};
-
-// The hosts that only the system's resolver has found. Any thread may use it.
-class SystemResolverFallbackCache {
- public:
-  bool Contains(const std::string& host) const;
-  void Add(const std::string& host);
-  void Remove(const std::string& host);
-
- private:
-  mutable std::mutex mutex_;
-  std::set<std::string> hosts_;
 };
 
 class NameResolution {

@@ -4,6 +4,7 @@
 
 #include "network_services/auth/credentials.h"
 #include "network_services/curl_client/route/kerberos_token.h"
+#include "network_services/curl_client/transfer/ntlm_credentials.h"
 #include "network_services/http/printers.h"
 #include "network_services/http/result_codes.h"
 
@@ -17,22 +18,20 @@ bool IsBadAuth(result_t result, std::uint16_t status) {
   return result == eProxyConnectNoAuth || (result == sOk && status == 407);
 }
 
-// Whether a Proxy-Authenticate header names the scheme.
 bool IsOffered(const HttpHeaders& headers, std::uint32_t type) {
   if (type == kProxyAuthAny || type > kProxyAuthNegotiate) return false;
-  constexpr std::string_view kWords[] = {"", "BASIC", "NTLM", "NEGOTIATE"};
-  return std::ranges::any_of(headers, [&](const HttpHeaderItem& header) {
-    return oxu::text::EqualsIgnoreCaseAscii(ToView(header.Name), "PROXY-AUTHENTICATE") &&
-           FindIgnoringCase(ToView(header.Value), kWords[type]) != std::string_view::npos;
-  });
+  constexpr std::string_view kWords[] = {"", "Basic", "NTLM", "Negotiate"};
+  return OffersScheme(headers, "Proxy-Authenticate", kWords[type]);
 }
 
 }  // namespace
 
 CurlProxyRecord CurlProxyRecord::From(const HttpProxySettings& settings) {
   if (settings.Port > 0xFFFF) ThrowCheckResultFailedWithMessage(eInvalidArgument, "proxy port");
-  return {std::string(ToView(settings.Host)), static_cast<std::uint16_t>(settings.Port),
-          ToCredentials(settings.AuthorizationSettings)};
+  return {std::string(ToView(settings.Host)),
+          static_cast<std::uint16_t>(settings.Port),
+          ToCredentials(settings.AuthorizationSettings),
+          {}};
 }
 
 TraceStream& operator<<(TraceStream& stream, const CurlProxyRecord& proxy) {
@@ -79,13 +78,21 @@ void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https,
   }
 }
 
-CurlProxyRecord ProxyRoute::Record() const {
+CurlProxyRecord ProxyRoute::Record() {
   const ProxySettings* const proxy = ProxyInUse();
-  return proxy ? RecordOf(*proxy) : CurlProxyRecord();
+  if (!proxy) return {};
+  if (proxy->proxyAuth.authType == kProxyAuthNegotiate && token_.empty()) {
+    token_ = MakeToken(*proxy);
+    // The proxy will say what else it takes.
+    if (token_.empty()) working_[index_].proxyAuth.authType = kProxyAuthAny;
+  }
+  CurlProxyRecord record = RecordOf(*proxy);
+  record.token = std::exchange(token_, {});
+  return record;
 }
 
 CurlProxyRecord ProxyRoute::RecordOf(const ProxySettings& proxy) const {
-  CurlProxyRecord record{std::string(ToView(text::ToUtf8(proxy.proxyHost))), proxy.proxyPort, {}};
+  CurlProxyRecord record{std::string(ToView(text::ToUtf8(proxy.proxyHost))), proxy.proxyPort};
   const std::uint32_t type = proxy.proxyAuth.authType;
   if (type == kProxyAuthAny || type > kProxyAuthNegotiate) return record;
   record.credentials.type = type;
@@ -112,6 +119,14 @@ void ProxyRoute::ReportProxySuccess() {
   log_(kTraceDebug) << " UpdateProxyInfo " << ProxyText{*proxy} << " : "
                     << (auth_was_set ? "Auth" : "NoAuth");
   sources_.cache.RecordSuccess(wstring_view_t(proxy->proxyHost), auth_was_set);
+}
+
+std::function<void()> ProxyRoute::MakeSuccessReport() const {
+  const ProxySettings* const proxy = ProxyInUse();
+  if (!sources_.provider || !proxy) return {};
+  return [provider = ObjectPtr(sources_.provider), url = text::ToWideLossy(url_), proxy = *proxy] {
+    provider->UpdateProxy(url, proxy, sOk);
+  };
 }
 
 void ProxyRoute::ReportProxyFailure(result_t result, std::uint16_t status) {
@@ -142,6 +157,7 @@ ProxyRoute::Next ProxyRoute::ProxyAuthRetry(result_t result, const HttpResponseP
       if (next != Next::kGiveUp) return next;
     } else {
       log_(kTraceInfo) << " eProxyConnectNoAuth | 407: " << ProxyText{*proxy};
+      RememberRefusal(*proxy);
       if (CheckProxyAuthSupport(*proxy) != Support::kSkip && prompt(*proxy)) return Next::kPrompt;
     }
   }
@@ -179,6 +195,10 @@ ProxyRoute::Next ProxyRoute::TryOfferedSchemes(const HttpHeaders& headers, const
 ProxyRoute::Next ProxyRoute::TryProxyAuth(const ProxySettings& candidate, const Prompt& prompt) {
   const Support support = CheckProxyAuthSupport(candidate);
   if (support == Support::kSkip) return Next::kGiveUp;
+  if (candidate.proxyAuth.authType == kProxyAuthNegotiate) {
+    token_ = MakeToken(candidate);
+    if (token_.empty()) return Next::kGiveUp;
+  }
   working_[index_] = candidate;
   if (support == Support::kUsable) return Retry();
   return prompt(candidate) ? Next::kPrompt : Next::kGiveUp;
@@ -189,10 +209,17 @@ ProxyRoute::Next ProxyRoute::Retry() const {
   return Next::kRetry;
 }
 
-void ProxyRoute::OnPromptAnswered(const ProxySettings& settings) {
-  working_[index_] = settings;
+// Who answers without a person would try a wrong password until the account is locked.
+bool ProxyRoute::OnPromptAnswered(const ProxySettings& settings) {
+  if (WasRefused(settings)) {
+    log_(kTraceWarning) << ": Async prompt returns what was refused";
+    return OnPromptFailed(eProxyAccessDenied);
+  }
+  resolved_[index_] = working_[index_] = settings;
+  no_ticket_for_.clear();
   log_(kTraceInfo) << ": Proxy settings has been updated via async prompt, try next proxy: "
                    << ProxyText{settings} << " # " << index_;
+  return true;
 }
 
 bool ProxyRoute::OnPromptFailed(result_t result) {
@@ -214,14 +241,12 @@ void ProxyRoute::LeaveSchemeOpenIfUnusable(ProxySettings& proxy) const {
   if (type == kProxyAuthBasic && !HasCredentials(proxy)) {
     log_(kTraceWarning) << " got basic auth without creds. Replace it with Auto auth";
     type = kProxyAuthAny;
-  } else if ((type == kProxyAuthNtlm && Allows(kAllowNtlmAsCurrentUser) &&
-              !HasCredentials(proxy)) ||
-             (type == kProxyAuthNegotiate && Allows(kAllowNegotiate) && HasCredentials(proxy))) {
+  } else if (type == kProxyAuthNtlm && !HasCredentials(proxy)) {
     type = kProxyAuthAny;
   }
 }
 
-// A logged-on user has no NTLM credentials here, and Negotiate with a password needs a ticket.
+// A logged-on user has no NTLM credentials here.
 ProxyRoute::Support ProxyRoute::CheckProxyAuthSupport(const ProxySettings& proxy) const {
   const auto with_credentials = [&](const char* missing) {
     if (HasCredentials(proxy)) return Support::kUsable;
@@ -233,20 +258,37 @@ ProxyRoute::Support ProxyRoute::CheckProxyAuthSupport(const ProxySettings& proxy
   if (type == kProxyAuthBasic && Allows(kAllowBasic)) {
     return with_credentials("is supported by flags. but no creds were found");
   }
-  if (type == kProxyAuthNtlm && Allows(kAllowNtlmWithPassword)) {
+  if (type == kProxyAuthNtlm && Allows(kAllowNtlmWithPassword) &&
+      ToNtlmCredentials(RecordOf(proxy).credentials)) {
     return with_credentials("not supported by flags (no creds). skipping.");
   }
-  if (type == kProxyAuthNegotiate && Allows(kAllowNegotiate) && CanNegotiate(proxy)) {
-    return Support::kUsable;
-  }
+  if (type == kProxyAuthNegotiate && Allows(kAllowNegotiate)) return Support::kUsable;
   log_(kTraceInfo) << " Proxy " << ProxyText{proxy} << ": not supported by flags. skipping";
   return Support::kSkip;
 }
 
-bool ProxyRoute::CanNegotiate(const ProxySettings& proxy) const {
+std::string ProxyRoute::MakeToken(const ProxySettings& proxy) {
   const CurlProxyRecord record = RecordOf(proxy);
-  return !NegotiatesWithPassword(record.credentials) ||
-         !MakeKerberosToken(log_, record.credentials, record.host).empty();
+  std::string whose = std::string(ToView(record.credentials.userName)) + "@" + record.host;
+  if (whose == no_ticket_for_) return {};
+  std::string token =
+      MakeKerberosToken(log_, record.credentials, record.host, sources_.current_user);
+  if (token.empty()) no_ticket_for_ = std::move(whose);
+  return token;
+}
+
+void ProxyRoute::RememberRefusal(const ProxySettings& proxy) {
+  if (HasCredentials(proxy)) refused_.push_back(RecordOf(proxy).credentials);
+}
+
+bool ProxyRoute::WasRefused(const ProxySettings& proxy) const {
+  if (!HasCredentials(proxy)) return false;
+  const auto [name, password] = GetPlaintextAuth(log_.tracer(), sources_.cryptor, proxy.proxyAuth);
+  const string_t user = text::ToUtf8(name);
+  const secure_string_t secret = ToSecureUtf8({password.data(), password.size()});
+  return std::ranges::any_of(refused_, [&](const PlainCredentials& refused) {
+    return refused.userName == user && refused.password == secret;
+  });
 }
 
 void ProxyRoute::SkipUnsupportedProxyTypes() {
@@ -260,6 +302,8 @@ void ProxyRoute::SkipUnsupportedProxyTypes() {
     log_(kTraceDebug) << " SkipUnsupportedProxyTypes: result proxy vector " << kept.size() << " / "
                       << resolved_.size();
   }
+  // The user has named proxies, and doesn't want to go around them.
+  if (kept.empty() && !resolved_.empty()) ThrowCheckResultFailed(eNotSupported);
   resolved_ = std::move(kept);
 }
 

@@ -5,10 +5,12 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include <oxu/network_services/proxy/proxy_settings_provider.h>
 #include <oxu/runtime/crypto.h>
 
+#include "network_services/auth/impersonation.h"
 #include "network_services/curl_client/route/proxy_auth_cache.h"
 #include "network_services/http/argument_conversions.h"
 #include "network_services/http/headers.h"
@@ -23,7 +25,8 @@ struct CurlProxyRecord {
 
   std::string host;
   std::uint16_t port = 0;
-  PlainCredentials credentials;
+  PlainCredentials credentials = {};
+  std::string token = {};  // for Negotiate, and for one transfer only
 };
 oxu::TraceStream& operator<<(oxu::TraceStream& stream, const CurlProxyRecord& proxy);
 
@@ -35,6 +38,7 @@ class ProxyRoute {
     const ProxySettings* custom;       // may be null; holds over the provider's list
     oxu::IMemoryCryptor* cryptor;      // may be null
     ProxyAuthCache& cache;
+    const ImpersonationHelper& current_user;
     std::uint32_t auth_flags;
     bool unix_socket;  // nothing is reported about these
   };
@@ -55,15 +59,19 @@ class ProxyRoute {
 
   // Makes the list for a URL. Its first entry is then in use.
   void ResolveProxyForRequest(const std::string& url, bool https, std::uint32_t timeout_ms);
-  CurlProxyRecord Record() const;
+  // For the next transfer. May wait for a Kerberos server.
+  CurlProxyRecord Record();
 
   void ReportProxySuccess();
+  // The same news for the provider alone, from any thread: a check that the request waits for may
+  // go through this proxy too. Empty when there is none.
+  std::function<void()> MakeSuccessReport() const;
   void ReportProxyFailure(oxu::result_t result, std::uint16_t status);
 
   Next ProxyAuthRetry(oxu::result_t result, const HttpResponseParams& response,
                       const Prompt& prompt);
-  void OnPromptAnswered(const ProxySettings& settings);
-  // Answers whether there is another entry to try.
+  // These answer whether there is something new to try.
+  bool OnPromptAnswered(const ProxySettings& settings);
   bool OnPromptFailed(oxu::result_t result);
 
  private:
@@ -74,7 +82,9 @@ class ProxyRoute {
   bool Allows(std::uint32_t flag) const { return (sources_.auth_flags & flag) != 0; }
   void LeaveSchemeOpenIfUnusable(ProxySettings& proxy) const;
   Support CheckProxyAuthSupport(const ProxySettings& proxy) const;
-  bool CanNegotiate(const ProxySettings& proxy) const;
+  std::string MakeToken(const ProxySettings& proxy);
+  void RememberRefusal(const ProxySettings& proxy);
+  bool WasRefused(const ProxySettings& proxy) const;
   void SkipUnsupportedProxyTypes();
 
   Next TryOfferedSchemes(const HttpHeaders& headers, const Prompt& prompt);
@@ -91,6 +101,9 @@ class ProxyRoute {
   ProxyList resolved_;
   ProxyList working_;  // the same, with the authentication that was chosen for this request
   std::size_t index_ = 0;
+  std::string token_;          // made for the next transfer
+  std::string no_ticket_for_;  // "user@proxy", which is not worth another wait
+  std::vector<PlainCredentials> refused_;
 };
 
 }  // namespace network_services::http_client

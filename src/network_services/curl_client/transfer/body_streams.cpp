@@ -1,5 +1,7 @@
 #include "network_services/curl_client/transfer/body_streams.h"
 
+#include <algorithm>
+
 #include <oxu/runtime/exception.h>
 
 namespace network_services::http_client {
@@ -19,38 +21,53 @@ void BodyStreams::ResetInputOutputIo() {
   }
 }
 
-std::uint64_t BodyStreams::InputSize() const {
-  std::uint64_t size = 0;
-  if (input_) ThrowIfFailed(input_->GetSize(&size));
-  log_(kTraceInfo) << " InputIO size " << size;
-  return size;
+std::uint64_t BodyStreams::Announce(std::optional<std::uint64_t> given) {
+  announced_ = 0;
+  if (given) {
+    announced_ = *given;
+  } else if (input_) {
+    ThrowIfFailed(input_->GetSize(&announced_));
+  }
+  left_ = announced_;
+  log_(kTraceInfo) << " InputIO size " << announced_;
+  return announced_;
 }
 
 std::optional<std::size_t> BodyStreams::Read(std::span<char> buffer) {
+  buffer = buffer.first(std::min<std::uint64_t>(buffer.size(), left_));
   std::size_t total = 0;
-  while (input_ && total < buffer.size()) {
+  while (total < buffer.size()) {
     std::uint32_t count = 0;
     const result_t result =
-        input_->Read(&buffer[total], static_cast<std::uint32_t>(buffer.size() - total), &count);
+        input_ ? input_->Read(&buffer[total], static_cast<std::uint32_t>(buffer.size() - total),
+                              &count)
+               : sOk;
     if (Failed(result)) {
       log_(kTraceError) << " ReadFromIO: " << input() << " m_inputIo Read failed "
                         << ResultCodeWithText{result};
       return std::nullopt;
     }
-    if (count == 0) break;
+    if (count == 0) {
+      log_(kTraceError) << " ReadFromIO: " << input() << " ended before its size";
+      return std::nullopt;
+    }
     body_read_ = true;
     total += count;
+    left_ -= count;
   }
   log_(kTraceDebug) << " ReadFromIo " << input() << " : readed " << total;
   return total;
 }
 
 bool BodyStreams::Seek(SeekOrigin origin, std::int64_t offset) {
-  const result_t result = input_->Seek(origin, offset, nullptr);
+  std::uint64_t position = 0;
+  const result_t result = input_->Seek(origin, offset, &position);
   if (Failed(result)) {
     log_(kTraceError) << " SeekIO: m_inputIo Seek failed " << ResultCodeWithText{result};
+    return false;
   }
-  return Succeeded(result);
+  left_ = announced_ - std::min(position, announced_);
+  return true;
 }
 
 std::size_t BodyStreams::Write(std::span<const char> data) {

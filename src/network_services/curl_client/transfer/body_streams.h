@@ -1,5 +1,8 @@
 // The caller's two IO objects, either of which may be missing, as the transfers of one request use
 // them. libcurl's buffers go to them without a copy.
+//
+// A file may grow or shrink while it is sent. What came after the announced size, or in its place,
+// would be the next request's: another caller's, perhaps.
 #pragma once
 
 #include <cstddef>
@@ -26,10 +29,13 @@ class BodyStreams {
   // Before each transfer. Raises when what an earlier one has read or written can't be undone.
   void ResetInputOutputIo();
 
-  // 0 without an input.
-  std::uint64_t InputSize() const;
+  // The input's size, or the one that the caller has given; 0 without either. The transfer is then
+  // held to it.
+  std::uint64_t Announce(std::optional<std::uint64_t> given);
+  std::uint64_t announced() const { return announced_; }
 
-  // Fills the buffer unless the input ends. Nothing after a failure.
+  // Fills the buffer unless the announced size ends. Nothing after a failure, and when the input
+  // ends before.
   std::optional<std::size_t> Read(std::span<char> buffer);
   bool Seek(oxu::SeekOrigin origin, std::int64_t offset);
 
@@ -40,6 +46,8 @@ class BodyStreams {
   const RequestLog& log_;
   const oxu::ObjectPtr<oxu::IIO> input_;
   oxu::ObjectPtr<oxu::IIO> output_;
+  std::uint64_t announced_ = 0;
+  std::uint64_t left_ = 0;  // of that
   bool body_read_ = false;
   bool body_written_ = false;
 };

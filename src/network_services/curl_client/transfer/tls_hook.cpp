@@ -299,8 +299,11 @@ void TlsHook::StartRevocationCheck(RevocationCheckInput input) {
   request_.timings.OnStart(RequestPhase::kRevocationCheck);
   revocation_ = oxu::Object<AsyncRevocationProxyCallback>::New(log_, owner_.MakeResumer());
   // The checker reads its caches before it returns, which other transfers shall not wait for.
-  facades.executor->AddThreadPoolTask(
-      [check = revocation_, question = std::move(question)] { check->Ask(question); });
+  facades.executor->AddThreadPoolTask([check = revocation_, question = std::move(question),
+                                       proxy_passed = request_.on_proxy_passed] {
+    if (proxy_passed) proxy_passed();
+    check->Ask(question);
+  });
   log_(kTraceInfo) << " pause request " << handles_.easy();
   if (curl_easy_pause(handles_.easy(), CURLPAUSE_ALL) != CURLE_OK) oxu::ThrowCheckFailed();
   log_(kTraceInfo) << " Wait for revocation check";

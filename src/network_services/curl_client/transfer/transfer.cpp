@@ -5,8 +5,9 @@
 #include "network_services/curl_client/transfer/transfer_options.h"
 #include "network_services/http/printers.h"
 #include "network_services/http/result_codes.h"
+#include "network_services/tls/settings/context_setup.h"
+#include "openssl/binding.h"
 #include "oxu/runtime/value/socket_address.h"
-#include "platform/socket/socket.h"
 
 namespace network_services::http_client {
 
@@ -29,6 +30,12 @@ oxu::ip_endpoint_t ToEndpoint(TextRange address_text, long port) {
 
 bool UsesIdentity(const PlainCredentials& credentials) {
   return credentials.type == kProxyAuthNtlm || credentials.type == kProxyAuthNegotiate;
+}
+
+// What libcurl ends with when the connection goes while it is in use.
+bool IsBrokenConnection(int code) {
+  return code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR || code == CURLE_GOT_NOTHING ||
+         code == CURLE_HTTP2 || code == CURLE_HTTP2_STREAM;
 }
 
 }  // namespace
@@ -80,9 +87,9 @@ void Transfer::SetCallbacks() {
       [](void* self, curl_off_t to_receive, curl_off_t received, curl_off_t to_send,
          curl_off_t sent) {
         using Bytes = std::uint64_t;
-        static_cast<Transfer*>(self)->progress_.Update(
-            {Bytes(to_send), Bytes(sent), Bytes(to_receive), Bytes(received)});
-        return 0;
+        const HttpProgressInfo progress{Bytes(to_send), Bytes(sent), Bytes(to_receive),
+                                        Bytes(received)};
+        return static_cast<Transfer*>(self)->OnProgress(progress) ? 0 : 1;
       });
   handles_.Set(CURLOPT_NOPROGRESS, false);
   set(CURLOPT_OPENSOCKETFUNCTION, CURLOPT_OPENSOCKETDATA,
@@ -90,6 +97,13 @@ void Transfer::SetCallbacks() {
         return Call(self, CURL_SOCKET_BAD,
                     [&](Transfer& t) { return t.OnCurlOpenSocket(*address); });
       });
+  // A connection outlives its transfer.
+  handles_.Set(
+      CURLOPT_CLOSESOCKETFUNCTION, +[](void* sockets, curl_socket_t socket) {
+        static_cast<ConnectionSockets*>(sockets)->Close(socket);
+        return 0;
+      });
+  handles_.Set(CURLOPT_CLOSESOCKETDATA, &Sockets());
   set(CURLOPT_PREREQFUNCTION, CURLOPT_PREREQDATA,
       [](void* self, char* remote, char* local, int remote_port, int local_port) {
         return Call(self, CURL_PREREQFUNC_ABORT, [&](Transfer& t) {
@@ -181,12 +195,25 @@ std::size_t Transfer::WriteHeader(std::string_view line) {
   if (const auto answer = HoldBack("WriteHeader", 0)) return *answer;
   if ((header_bytes_ += line.size()) > kMostHeaderBytes) {
     log_(kTraceError) << " WriteHeader: too many headers";
+    abort_ = Abort::kTooManyHeaders;
     return 0;
   }
   const std::size_t count = ParseHeaderBlock(line, outcome_.response.HeaderFields);
   log_(kTraceDebug) << " WriteHeader: 1 x " << line.size() << " : '" << MaskedHeaders{line}
                     << "' : " << count;
+  if (line.starts_with("HTTP/")) head_ended_ = false;
+  if (line.find_first_not_of("\r\n") == line.npos) OnHeadEnded();
   return line.size();
+}
+
+// A proxy that asks for credentials may have left the body unread, and would take the rest of it
+// for the next request.
+void Transfer::OnHeadEnded() {
+  head_ended_ = true;
+  if (request_.bodies.announced() > 0 &&
+      handles_.GetNumber(CURLINFO_RESPONSE_CODE) == kProxyAuthenticationRequired) {
+    handles_.TrySet(CURLOPT_FORBID_REUSE, true);
+  }
 }
 
 std::size_t Transfer::WriteToIO(std::span<const char> data) {
@@ -194,7 +221,7 @@ std::size_t Transfer::WriteToIO(std::span<const char> data) {
   const long status = handles_.GetNumber(CURLINFO_RESPONSE_CODE);
   log_(kTraceDebug) << " WriteToIO " << data.size() << " bytes; connect code "
                     << handles_.GetNumber(CURLINFO_HTTP_CONNECTCODE) << "; responsecode " << status;
-  if (IsFollowedRedirect(request_, status)) {
+  if (IsFollowedRedirect(request_, status, outcome_.response.HeaderFields)) {
     log_(kTraceInfo) << " WriteToIO: Ignoring redirect server response";
     return data.size();
   }
@@ -206,7 +233,12 @@ curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
   const oxu::ip_endpoint_t remote = oxu::network::ToEndpoint(address.addr);
   if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
   Report(ConnectionEvent::kConnecting, "Connecting");
-  return oxu::platform::OpenSocket(address.family, address.socktype, address.protocol);
+  opened_socket_ = true;
+  return Sockets().Open(address.family, address.socktype, address.protocol);
+}
+
+ConnectionSockets& Transfer::Sockets() const {
+  return request_.context.facades.transfers->processor().sockets();
 }
 
 int Transfer::OnPrerequestCallback(const char* remote, const char* local, int remote_port,
@@ -214,10 +246,44 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   log_(kTraceInfo) << " OnPrerequestCallback primaryIp " << remote << ":" << remote_port
                    << " localIp " << local << ":" << local_port;
   if (tls_ && tls_->refused()) return CURL_PREREQFUNC_ABORT;
+  on_kept_connection_ = !std::exchange(opened_socket_, false);
+  if (on_kept_connection_ && HasUnreadBytes(local_port)) {
+    log_(oxu::kTraceWarning) << " the kept connection has ended, or brought what nobody asked for";
+    abort_ = Abort::kSpoiltConnection;
+    return CURL_PREREQFUNC_ABORT;
+  }
+  latest_movement_ = Clock::now();
   outcome_.endpoint = ToEndpoint(remote, request_.url.port);
   if (const auto own = ToEndpoint(local, local_port); !own.empty()) outcome_.local_endpoint = own;
   Report(ConnectionEvent::kConnected, "Connected!");
   return CURL_PREREQFUNC_OK;
+}
+
+// Over HTTP/1.1 they would be taken for the answer. HTTP/2 has frames that come at any time, and
+// knows what belongs to whom.
+bool Transfer::HasUnreadBytes(int local_port) const {
+  if (const SSL* const connection = handles_.GetTlsConnection()) {
+    if (IsHttp2Selected(connection)) return false;
+    if (SSL_pending(connection) > 0) return true;
+  }
+  return Sockets().HasUnreadBytes(static_cast<std::uint16_t>(local_port));
+}
+
+// False when the exchange has stood still for too long. libcurl's own limit is for an average over
+// seconds.
+bool Transfer::OnProgress(const HttpProgressInfo& progress) {
+  progress_.Update(progress);
+  if (!latest_movement_) return true;
+  const Clock::time_point now = Clock::now();
+  if (progress != latest_progress_ || header_bytes_ != latest_header_bytes_ ||
+      (tls_ && tls_->paused())) {
+    latest_progress_ = progress;
+    latest_header_bytes_ = header_bytes_;
+    latest_movement_ = now;
+  }
+  if (now - *latest_movement_ < request_.StandstillLimit()) return true;
+  abort_ = Abort::kStandstill;
+  return false;
 }
 
 void Transfer::Report(ConnectionEvent event, const char* name) const {
@@ -242,9 +308,9 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 
 void Transfer::CollectOutcome(int code) {
   outcome_.code = code;
-  outcome_.result = header_bytes_ > kMostHeaderBytes
-                        ? eUnexpectedNetworkError
-                        : TransferCodeToResult(code, handles_.GetNumber(CURLINFO_HTTP_CONNECTCODE));
+  outcome_.result = Judge(code);
+  outcome_.met_ending_connection = on_kept_connection_ && header_bytes_ == 0 &&
+                                   (abort_ == Abort::kSpoiltConnection || IsBrokenConnection(code));
   if (tls_) outcome_.result = tls_->Finish(outcome_.result);
   outcome_.http2 = handles_.GetNumber(CURLINFO_HTTP_VERSION) == CURL_HTTP_VERSION_2_0 ||
                    (tls_ && tls_->http2_selected());
@@ -268,6 +334,25 @@ void Transfer::CollectOutcome(int code) {
     outcome_.redirect_url = WithoutUserInfo(std::move(outcome_.redirect_url));
   }
   log_(kTraceInfo) << " curl returned Ok: " << response.StatusCode;
+}
+
+result_t Transfer::Judge(int code) const {
+  switch (abort_) {
+    case Abort::kNone:
+      break;
+    case Abort::kStandstill:
+      return oxu::eTimeout;
+    case Abort::kSpoiltConnection:
+    case Abort::kTooManyHeaders:
+      return eUnexpectedNetworkError;
+  }
+  if (code == CURLE_OK && !head_ended_) return eUnexpectedNetworkError;
+  // It has asked for credentials and closed, with the body unread.
+  if ((code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR) && head_ended_ &&
+      handles_.GetNumber(CURLINFO_RESPONSE_CODE) == kProxyAuthenticationRequired) {
+    return eProxyConnectNoAuth;
+  }
+  return TransferCodeToResult(code, handles_.GetNumber(CURLINFO_HTTP_CONNECTCODE));
 }
 
 }  // namespace network_services::http_client

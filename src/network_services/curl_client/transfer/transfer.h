@@ -3,6 +3,7 @@
 // its request belong to the processor's thread.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -10,8 +11,11 @@
 #include "network_services/curl_client/route/proxy_route.h"
 #include "network_services/curl_client/transfer/progress_counter.h"
 #include "network_services/curl_client/transfer/tls_hook.h"
+#include "network_services/http/redirects.h"
 
 namespace network_services::http_client {
+
+inline constexpr std::uint16_t kProxyAuthenticationRequired = 407;
 
 struct TransferOutcome {
   oxu::result_t result = oxu::sOk;
@@ -21,12 +25,12 @@ struct TransferOutcome {
   oxu::ip_endpoint_t endpoint;  // the address that was connected to, with the URL's port
   oxu::optional_t<oxu::ip_endpoint_t> local_endpoint;
   bool http2 = false;
+  bool met_ending_connection = false;  // a kept one, on which no byte of an answer came
 };
 
-// Whether the request goes on to where an answer of this status points.
-inline bool IsFollowedRedirect(const Request& request, long status) {
-  return request.params.MaximumRedirectsCount > 0 &&
-         (status == 301 || status == 302 || status == 307);
+// Whether the request goes on to where this answer points.
+inline bool IsFollowedRedirect(const Request& request, long status, const HttpHeaders& headers) {
+  return request.params.MaximumRedirectsCount > 0 && !GetFollowedLocation(status, headers).empty();
 }
 
 // Its texts lie in the arguments.
@@ -52,11 +56,17 @@ class Transfer final : public IProcessorRequest,
   void SubRequestCompleted(int code) noexcept override;
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   oxu::ip_endpoint_t RemoteEndpoint() const override { return outcome_.endpoint; }
   void OnTlsHandshakeDone() override;
   std::function<void()> MakeResumer() override;
 
+  // Why we have ended the transfer ourselves.
+  enum class Abort { kNone, kSpoiltConnection, kStandstill, kTooManyHeaders };
+
   void SetCallbacks();
+  ConnectionSockets& Sockets() const;
   template <class Answer, class Member>
   static Answer Call(void* transfer, Answer on_exception, Member member) noexcept;
 
@@ -64,11 +74,15 @@ class Transfer final : public IProcessorRequest,
   std::size_t ReadFromIO(std::span<char> buffer);
   int SeekIO(curl_off_t offset, int origin);
   std::size_t WriteHeader(std::string_view line);
+  void OnHeadEnded();
   std::size_t WriteToIO(std::span<const char> data);
+  bool OnProgress(const HttpProgressInfo& progress);
   curl_socket_t OnCurlOpenSocket(const curl_sockaddr& address);
   int OnPrerequestCallback(const char* remote, const char* local, int remote_port, int local_port);
+  bool HasUnreadBytes(int local_port) const;
   void Report(ConnectionEvent event, const char* name) const;
   void CollectOutcome(int code);
+  oxu::result_t Judge(int code) const;
 
   Request& request_;
   const RequestLog log_;
@@ -77,7 +91,16 @@ class Transfer final : public IProcessorRequest,
   CurlRequestHandles handles_;
   std::optional<TlsHook> tls_;
   std::function<void()> completed_;
+
+  bool opened_socket_ = false;  // for the connection that is being made
+  bool on_kept_connection_ = false;
   std::size_t header_bytes_ = 0;
+  bool head_ended_ = false;
+  Abort abort_ = Abort::kNone;
+  // How far the exchange is, since when; only once it has begun.
+  HttpProgressInfo latest_progress_;
+  std::size_t latest_header_bytes_ = 0;
+  std::optional<Clock::time_point> latest_movement_;
   TransferOutcome outcome_;
 };
 

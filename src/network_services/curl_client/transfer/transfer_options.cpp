@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "network_services/curl_client/route/kerberos_token.h"
+#include "network_services/curl_client/transfer/ntlm_credentials.h"
 #include "network_services/http/headers.h"
 
 namespace network_services::http_client {
@@ -25,8 +26,8 @@ void SetHttpVersion(CurlRequestHandles& handles, const Request& request) {
   }
 }
 
-void SetUpload(CurlRequestHandles& handles, const Request& request) {
-  const std::uint64_t size = request.bodies.InputSize();
+void SetUpload(CurlRequestHandles& handles, Request& request) {
+  const std::uint64_t size = request.AnnounceBody();
   handles.Set(CURLOPT_UPLOAD, true);
   handles.Set(CURLOPT_INFILESIZE_LARGE, size);
   const auto is_expect = [](const HttpHeaderItem& header) {
@@ -38,13 +39,13 @@ void SetUpload(CurlRequestHandles& handles, const Request& request) {
   }
 }
 
-void SetMethod(CurlRequestHandles& handles, const Request& request) {
+void SetMethod(CurlRequestHandles& handles, Request& request) {
   switch (request.type) {
     case RequestType::kGet:
       return;
     case RequestType::kPost:
       handles.Set(CURLOPT_POST, true);
-      handles.Set(CURLOPT_POSTFIELDSIZE_LARGE, request.bodies.InputSize());
+      handles.Set(CURLOPT_POSTFIELDSIZE_LARGE, request.AnnounceBody());
       return;
     case RequestType::kPut:
       return SetUpload(handles, request);
@@ -58,7 +59,10 @@ void SetMethod(CurlRequestHandles& handles, const Request& request) {
 }
 
 void SetHeaders(CurlRequestHandles& handles, const HttpHeaders& headers) {
-  for (const auto& [name, value] : headers) handles.AddHeader((name + ": " + value).c_str());
+  for (const auto& [name, value] : headers) {
+    if (oxu::text::EqualsIgnoreCaseAscii(name, kContentLength)) continue;  // libcurl tells it
+    handles.AddHeader((name + ": " + value).c_str());
+  }
   handles.Set(CURLOPT_HEADEROPT, CURLHEADER_SEPARATE);
 }
 
@@ -70,28 +74,28 @@ constexpr AuthOptions kProxyAuth{CURLOPT_PROXYAUTH, CURLOPT_PROXYUSERNAME, CURLO
 
 void SetAuthOptions(CurlRequestHandles& handles, const RequestLog& log, const AuthOptions& options,
                     const PlainCredentials& credentials) {
-  if (credentials.type == kProxyAuthAny) return;
-  const unsigned long scheme = credentials.type == kProxyAuthBasic  ? CURLAUTH_BASIC
-                               : credentials.type == kProxyAuthNtlm ? CURLAUTH_NTLM
-                                                                    : CURLAUTH_NEGOTIATE;
-  if (const CURLcode code = handles.TrySet(options.scheme, scheme); code != CURLE_OK) {
-    log(kTraceError) << (scheme == CURLAUTH_NTLM ? ": NTLM" : ": Negotiate")
-                     << " auth is unsupported by CURL, error code:" << int{code};
+  const bool ntlm = credentials.type == kProxyAuthNtlm;
+  if (credentials.type != kProxyAuthBasic && !ntlm) return;
+  if (const CURLcode code = handles.TrySet(options.scheme, ntlm ? CURLAUTH_NTLM : CURLAUTH_BASIC);
+      code != CURLE_OK) {
+    log(kTraceError) << ": NTLM auth is unsupported by CURL, error code:" << int{code};
     return;
   }
-  // Without a name, if only an empty one, libcurl doesn't authenticate at all.
-  const bool has_name = !credentials.userName.empty();
-  if (has_name || scheme != CURLAUTH_BASIC) handles.Set(options.user, credentials.userName.c_str());
-  if (has_name) handles.Set(options.password, credentials.password.c_str());
+  if (credentials.userName.empty()) return;
+  const std::optional<PlainCredentials> given = ntlm ? ToNtlmCredentials(credentials) : credentials;
+  if (!given) ThrowCheckResultFailedWithMessage(eNotSupported, "NTLM knows Latin letters only");
+  handles.Set(options.user, given->userName.c_str());
+  handles.Set(options.password, given->password.c_str());
 }
 
 // Without a ticket the request goes out as nobody's, and the server's refusal is its answer.
 void SetServerAuthOptions(CurlRequestHandles& handles, const Request& request) {
-  if (!NegotiatesWithPassword(request.credentials)) {
+  if (request.credentials.type != kProxyAuthNegotiate) {
     return SetAuthOptions(handles, request.log, kServerAuth, request.credentials);
   }
   const std::string token =
-      MakeKerberosToken(request.log, request.credentials, request.ServerName());
+      MakeKerberosToken(request.log, request.credentials, request.ServerName(),
+                        request.context.facades.transfers->processor().impersonation());
   if (!token.empty()) handles.AddHeader(("Authorization: Negotiate " + token).c_str());
 }
 
@@ -102,15 +106,15 @@ void SetProxyOptions(CurlRequestHandles& handles, const RequestLog& log,
   handles.Set(CURLOPT_NOPROXY, "");
   if (proxy.host.empty()) return;
   handles.Set(CURLOPT_PROXYPORT, proxy.port);
-  if (!NegotiatesWithPassword(proxy.credentials)) {
-    return SetAuthOptions(handles, log, kProxyAuth, proxy.credentials);
+  SetAuthOptions(handles, log, kProxyAuth, proxy.credentials);
+  if (!proxy.token.empty()) {
+    handles.AddProxyHeader(("Proxy-Authorization: Negotiate " + proxy.token).c_str());
   }
-  const std::string token = MakeKerberosToken(log, proxy.credentials, proxy.host);
-  if (!token.empty()) handles.AddProxyHeader(("Proxy-Authorization: Negotiate " + token).c_str());
 }
 
 void SetKeepAlive(CurlRequestHandles& handles, const Request& request) {
   handles.Set(CURLOPT_TCP_KEEPALIVE, true);
+  handles.Set(CURLOPT_FRESH_CONNECT, request.needs_new_connection);
   if (!request.MayKeepConnection()) {
     request.log(kTraceInfo) << " setopt CURLOPT_FORBID_REUSE ";
     handles.Set(CURLOPT_FORBID_REUSE, true);
@@ -118,19 +122,19 @@ void SetKeepAlive(CurlRequestHandles& handles, const Request& request) {
     request.log(kTraceInfo) << " setopt CURLOPT_TCP_KEEPIDLE " << seconds;
     handles.Set(CURLOPT_TCP_KEEPIDLE, seconds);
   }
+  if (request.settings.drops_idle_connections) {
+    handles.Set(CURLOPT_MAXAGE_CONN, std::max(request.settings.keep_alive_ms / 1000, 1u));
+  }
 }
 
 void SetTimeouts(CurlRequestHandles& handles, const Request& request) {
-  const std::uint32_t standstill_ms = request.params.RequestTimeOut;
   handles.Set(CURLOPT_CONNECTTIMEOUT_MS,
               std::min<std::uint32_t>(request.ConnectTimeout(), INT_MAX));
-  handles.Set(CURLOPT_LOW_SPEED_TIME, standstill_ms == 0 ? 60 : (standstill_ms - 1) / 1000 + 1);
-  handles.Set(CURLOPT_LOW_SPEED_LIMIT, 1);
 }
 
 }  // namespace
 
-void PrepareCurlRequest(CurlRequestHandles& handles, const Request& request,
+void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
                         const CurlProxyRecord& proxy) {
   const RequestLog& log = request.log;
   const std::uint32_t flags = request.settings.proxy_auth_flags;

@@ -8,7 +8,7 @@
 
 namespace network_services::http_client {
 
-void PrepareCurlRequest(CurlRequestHandles& handles, const Request& request,
+void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
                         const CurlProxyRecord& proxy);
 
 }  // namespace network_services::http_client

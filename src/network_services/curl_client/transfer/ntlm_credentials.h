@@ -1,0 +1,15 @@
+// Names and passwords as libcurl's NTLM wants them: it makes a UTF-16 unit of each byte, and sends
+// the name in the code page of the server.
+#pragma once
+
+#include <optional>
+
+#include "network_services/http/argument_conversions.h"
+
+namespace network_services::http_client {
+
+// The password in Latin-1. Nothing when that lacks one of its letters, or ASCII one of the name's:
+// the server would count a wrong password.
+std::optional<PlainCredentials> ToNtlmCredentials(const PlainCredentials& credentials);
+
+}  // namespace network_services::http_client
