@@ -11,9 +11,9 @@ namespace network_services::http_client {
 
 class HttpFactorySelectorForDeprecatedFactory
     : public oxu::ObjectBase,
-      public oxu::Implements<IDeprecatedHttpClientFactory, IDeprecatedHttpClientFactory2,
-                             IDeprecatedTlsHttpClientFactory, IHttpClientFactoryConstruct,
-                             oxu::IShutdown> {
+      public oxu::ImplementsNulling<IDeprecatedHttpClientFactory, IDeprecatedHttpClientFactory2,
+                                    IDeprecatedTlsHttpClientFactory, IHttpClientFactoryConstruct,
+                                    oxu::IShutdown> {
  public:
   HttpFactorySelectorForDeprecatedFactory(oxu::IServiceLocator* locator, oxu::Dispatcher classes);
   ~HttpFactorySelectorForDeprecatedFactory();

@@ -14,8 +14,8 @@ namespace network_services::http_client {
 
 class HttpFactorySelector
     : public oxu::ObjectBase,
-      public oxu::Implements<IHttpClientFactory, IHttpClientFactory2, IHttpClientFactory3,
-                             ISubComponentVersion, IHttpClientFactoryConstruct> {
+      public oxu::ImplementsNulling<IHttpClientFactory, IHttpClientFactory2, IHttpClientFactory3,
+                                    ISubComponentVersion, IHttpClientFactoryConstruct> {
  public:
   HttpFactorySelector(oxu::IServiceLocator* locator, oxu::Dispatcher classes);
   ~HttpFactorySelector();
