@@ -141,6 +141,9 @@ constexpr DefaultService kServices[] = {
 
 std::span<const DefaultService> DefaultServiceTable() { return kServices; }
 
-void SetDefaultFlags(FeatureFlags& flags) { flags.Set(mime::kMimeParserFlag, "true"); }
+void SetDefaultFlags(FeatureFlags& flags) {
+  flags.Set(mime::kMimeParserFlag, "true");
+  flags.Set(http::kAsyncDnsFlag, "true");
+}
 
 }  // namespace oxu::host
