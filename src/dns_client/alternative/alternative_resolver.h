@@ -23,14 +23,14 @@ using AlternativeResolvers = std::vector<std::shared_ptr<IAlternativeResolver>>;
 class ProxyUdpDnsClient final : public IAlternativeResolver {
  public:
   ProxyUdpDnsClient(std::shared_ptr<AsyncDnsClientImpl> client, const oxu::ip_endpoint_t& server)
-      : client_(std::move(client)), servers_{server} {}
+      : client_(std::move(client)), server_(Always({server})) {}
 
   oxu::Step<DnsResolveResult> Resolve(const oxu::string_t& host,
                                       oxu::CancellationToken token) override;
 
  private:
   const std::shared_ptr<AsyncDnsClientImpl> client_;
-  const DnsServers servers_;
+  const DnsServerSource server_;
 };
 
 // Several servers behind one cache.

@@ -61,7 +61,7 @@ Step<DnsResolveResultWithMode> AsyncHostResolverConfigLogic::Resolve(const strin
 
   try {
     const Task<DnsResolveResult> resolve =
-        parts_.udp->ResolveAsync(host, parts_.watcher->GetDnsServers(), cache_mode, token, none);
+        parts_.udp->ResolveAsync(host, parts_.watcher->GetSource(), cache_mode, token, none);
     answer.result = co_await resolve;
   } catch (...) {
     TraceCurrentException(parts_.tracer, kConfigLogicTag);
@@ -85,7 +85,7 @@ Task<bool> AsyncHostResolverConfigLogic::RunCheck() {
   verdict_expires_ = Time::max();
   bool blocked = true;
   try {
-    const DnsServers servers = parts_.watcher->GetDnsServers();
+    const DnsServerSource servers = parts_.watcher->GetSource();
     const TimeLimit limit = kCheckTimeoutMs;
     const SingleResolveResults answers =
         co_await parts_.udp->AsyncResolve(config_.hostName, servers, parts_.stop.GetToken(),

@@ -7,7 +7,7 @@
 
 namespace dns_client {
 
-class DnsServerListWatcher {
+class DnsServerListWatcher : public std::enable_shared_from_this<DnsServerListWatcher> {
  public:
   // Over the locator's IDnsServerList, or else the system's. Without INetworkInfoProvider it does
   // not hear of changes of the network.
@@ -17,8 +17,15 @@ class DnsServerListWatcher {
   DnsServerListWatcher& operator=(const DnsServerListWatcher&) = delete;
   ~DnsServerListWatcher();
 
-  // Both on any thread.
+  // All on any thread.
   DnsServers GetDnsServers() const;
+  // Names no servers any more once this has gone.
+  DnsServerSource GetSource() const {
+    return [weak = weak_from_this()] {
+      const auto self = weak.lock();
+      return self ? self->GetDnsServers() : DnsServers();
+    };
+  }
   void Refresh() const { list_->ClearCachedSystemDnsServers(); }
 
  private:

@@ -42,7 +42,7 @@ DnsResolveResult FilterByHostIpUsage(const DnsResolveResultWithMode& answer,
 
 // Begins on the caller's thread, so that an answer of the cache is there at once.
 Task<DnsResolveResult> ResolveOverUdp(std::shared_ptr<AsyncDnsClientImpl> udp, string_t host,
-                                      DnsServers servers, std::uint32_t cache_mode,
+                                      DnsServerSource servers, std::uint32_t cache_mode,
                                       CancellationToken token, CancellationSource client_stop,
                                       TimeLimit timeout, HostIpUsage usage) {
   const ResolveLimit limit(std::move(token), client_stop);
@@ -113,7 +113,7 @@ Task<DnsResolveResult> PplxDnsClient::ResolveAsync(string_view_t host, std::uint
 
     if (!logic) {
       Trace(tracer(), kTraceInfo) << kTag << "No need to check blocking";
-      return ResolveOverUdp(parts_.udp, string_t(host), parts_.watcher->GetDnsServers(), cache_mode,
+      return ResolveOverUdp(parts_.udp, string_t(host), parts_.watcher->GetSource(), cache_mode,
                             token, parts_.stop, timeout, std::move(usage));
     }
     return RunOn(*parts_.io, [parts = parts_, logic, name = string_t(host), cache_mode, token,
@@ -170,8 +170,8 @@ result_t PplxDnsClient::ResolveHostOnDnsServersWithTimeout(string_view_t host,
     Trace(tracer(), kTraceInfo) << kTag << "-> ResolveHostOnDnsServersWithTimeout '" << host
                                 << "'  timeout " << timeout_ms << "ms using custom dns servers";
     const auto resolve = [&] {
-      return ResolveOverUdp(parts_.udp, string_t(host), servers, kUseCache, CancellationToken(),
-                            parts_.stop, timeout_ms, HostIpUsage());
+      return ResolveOverUdp(parts_.udp, string_t(host), Always(servers), kUseCache,
+                            CancellationToken(), parts_.stop, timeout_ms, HostIpUsage());
     };
     *addresses = StartAndWait(*parts_.io, resolve).addresses;
   });

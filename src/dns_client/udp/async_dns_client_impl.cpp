@@ -43,6 +43,10 @@ DnsServers ToDnsServerEndpoints(const vector_t<DnsServerAddress>& servers) {
   return endpoints;
 }
 
+DnsServerSource Always(DnsServers servers) {
+  return [servers = std::move(servers)] { return servers; };
+}
+
 DnsResolveResult MergeResolveResults(const SingleResolveResults& results) {
   DnsResolveResult merged;
   if (!results.empty()) merged.ttl = results.front().result.ttl;
@@ -87,7 +91,8 @@ void AsyncDnsClientImpl::SetSocketCallback(IDnsSocketCallback* callback) {
                              << callback;
 }
 
-Task<DnsResolveResult> AsyncDnsClientImpl::ResolveAsync(const string_t& host, DnsServers servers,
+Task<DnsResolveResult> AsyncDnsClientImpl::ResolveAsync(const string_t& host,
+                                                        DnsServerSource servers,
                                                         std::uint32_t cache_mode,
                                                         CancellationToken token,
                                                         TimeLimit timeout) {
@@ -97,6 +102,7 @@ Task<DnsResolveResult> AsyncDnsClientImpl::ResolveAsync(const string_t& host, Dn
                                  << AddressList(local->addresses);
       return ReadyTask(std::move(*local));
     }
+    servers();  // when they have become others, the cache is cleared
     DnsResolveResult cached;
     if (cache_ && cache_mode != kSkipCacheLookup && cache_->GetFromCache(host, &cached)) {
       Trace(tracer_, kTraceInfo) << "ResolveAsync: got result '" << host << "' from cache "
@@ -112,7 +118,7 @@ Task<DnsResolveResult> AsyncDnsClientImpl::ResolveAsync(const string_t& host, Dn
 }
 
 Step<DnsResolveResult> AsyncDnsClientImpl::ResolveAndCache(const string_t& host,
-                                                           const DnsServers& servers,
+                                                           const DnsServerSource& servers,
                                                            CancellationToken token,
                                                            TimeLimit timeout) {
   const SingleResolveResults answers =
@@ -130,11 +136,11 @@ Step<DnsResolveResult> AsyncDnsClientImpl::ResolveAndCache(const string_t& host,
 }
 
 Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host,
-                                                            const DnsServers& servers,
+                                                            const DnsServerSource& servers,
                                                             CancellationToken token,
                                                             DnsResolveStrategy strategy,
                                                             TimeLimit timeout) {
-  Trace(tracer_, kTraceInfo) << "AsyncResolve impl: " << host << " servers " << servers.size()
+  Trace(tracer_, kTraceInfo) << "AsyncResolve impl: " << host << " servers " << servers().size()
                              << " with timeout " << timeout.value_or(0) << " dnsResolveStrategy "
                              << (strategy == DnsResolveStrategy::WaitAll ? "WaitAll"
                                                                          : "WaitFirstIp4AndIp6");
@@ -145,7 +151,7 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host
     results.front().result = std::move(*numeric);
     co_return results;
   }
-  if (servers.empty()) throw ResultCodeException(eNotFound);
+  if (servers().empty()) throw ResultCodeException(eNotFound);
 
   ResolveLimit limit(std::move(token));
   limit.StartTimer(*io_, tracer_, timeout);
@@ -157,11 +163,11 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host
 }
 
 Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
-                                                          const DnsServers& servers,
+                                                          const DnsServerSource& servers,
                                                           CancellationToken token,
                                                           DnsResolveStrategy strategy) {
   Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
-                             << AddressList(servers);
+                             << AddressList(servers());
   const std::shared_ptr<DnsResolveRequest> request =
       co_await MakeRequest(host, servers, token, strategy);
   const SingleResolveResults results = co_await request->Run();
@@ -178,12 +184,12 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
 }
 
 Step<std::shared_ptr<DnsResolveRequest>> AsyncDnsClientImpl::MakeRequest(
-    const string_t& host, const DnsServers& servers, CancellationToken token,
+    const string_t& host, const DnsServerSource& servers, CancellationToken token,
     DnsResolveStrategy strategy) {
   const WaitingLine::Place place(line_);
   co_await place.Wait(*io_, token);
   while (!token.IsStopRequested()) {
-    if (MayOpenSockets(2 * servers.size())) {
+    if (MayOpenSockets(2 * servers().size())) {
       try {
         co_return std::make_shared<DnsResolveRequest>(tracer_, io_, host, servers, token, strategy,
                                                       socket_callback_.get());

@@ -1,6 +1,7 @@
 // Resolving with queries of our own, over UDP.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -21,6 +22,12 @@ using DnsServers = oxu::vector_t<oxu::ip_endpoint_t>;
 
 DnsServers ToDnsServerEndpoints(oxu::range_t<const oxu::ip_t*> addresses);
 DnsServers ToDnsServerEndpoints(const oxu::vector_t<DnsServerAddress>& servers);
+
+// Where a resolve takes its servers from. It is asked again whenever queries are repeated, for a
+// change of network may bring others.
+using DnsServerSource = std::function<DnsServers()>;
+
+DnsServerSource Always(DnsServers servers);
 
 enum class DnsResolveStrategy {
   WaitFirstIp4AndIp6,  // the first answer of a family, even an empty one, ends its other queries
@@ -56,25 +63,28 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
 
   // From any thread: the addresses of a local name, the cached result, or else the merged first
   // answers, which are then cached. Fails with eNotFound when they have no address.
-  oxu::Task<DnsResolveResult> ResolveAsync(const oxu::string_t& host, DnsServers servers,
+  oxu::Task<DnsResolveResult> ResolveAsync(const oxu::string_t& host, DnsServerSource servers,
                                            std::uint32_t cache_mode, oxu::CancellationToken token,
                                            TimeLimit timeout);
 
   // On the I/O thread, past the cache: the answers that came before the end, those for IPv4 first.
   // Without any it raises eNotFound, or eCancelled after the token has stopped.
-  oxu::Step<SingleResolveResults> AsyncResolve(const oxu::string_t& host, const DnsServers& servers,
+  oxu::Step<SingleResolveResults> AsyncResolve(const oxu::string_t& host,
+                                               const DnsServerSource& servers,
                                                oxu::CancellationToken token,
                                                DnsResolveStrategy strategy, TimeLimit timeout);
 
  private:
-  oxu::Step<DnsResolveResult> ResolveAndCache(const oxu::string_t& host, const DnsServers& servers,
+  oxu::Step<DnsResolveResult> ResolveAndCache(const oxu::string_t& host,
+                                              const DnsServerSource& servers,
                                               oxu::CancellationToken token, TimeLimit timeout);
-  oxu::Step<SingleResolveResults> AskServers(const oxu::string_t& host, const DnsServers& servers,
+  oxu::Step<SingleResolveResults> AskServers(const oxu::string_t& host,
+                                             const DnsServerSource& servers,
                                              oxu::CancellationToken token,
                                              DnsResolveStrategy strategy);
   // Waits until there are descriptors for its sockets.
   oxu::Step<std::shared_ptr<DnsResolveRequest>> MakeRequest(const oxu::string_t& host,
-                                                            const DnsServers& servers,
+                                                            const DnsServerSource& servers,
                                                             oxu::CancellationToken token,
                                                             DnsResolveStrategy strategy);
 

@@ -1,5 +1,7 @@
 #include "dns_client/udp/dns_resolve_request.h"
 
+#include <algorithm>
+
 #include "dns_client/system/address_list.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/timers.h"
@@ -16,41 +18,64 @@ constexpr std::uint64_t kPausesMs[] = {1000, 2000, 4000};
 // How long those who have the answer for one family wait for the other's.
 constexpr std::uint64_t kPatienceMs = 2000;
 
+// For how many seconds the answers for one family are good without the other's.
+constexpr std::uint64_t kHalfAnswerTtl = 30;
+
 }  // namespace
 
 DnsResolveRequest::DnsResolveRequest(ObjectPtr<ITracer> tracer,
                                      std::shared_ptr<IIoContextProvider> io, string_view_t host,
-                                     const DnsServers& servers, const CancellationToken& token,
+                                     DnsServerSource servers, const CancellationToken& token,
                                      DnsResolveStrategy strategy, IDnsSocketCallback* callback)
     : tracer_(std::move(tracer)),
       io_(std::move(io)),
+      servers_(std::move(servers)),
       strategy_(strategy),
+      callback_(callback),
+      questions_{std::make_shared<const Question>(tracer_.get(), host, QueryType::kIpv4),
+                 std::make_shared<const Question>(tracer_.get(), host, QueryType::kIpv6)},
       families_{CancellationSource(token), CancellationSource(token)} {
-  queries_.reserve(2 * servers.size());
-  for (const QueryType type : {QueryType::kIpv4, QueryType::kIpv6}) {
-    const auto question = std::make_shared<const Question>(tracer_.get(), host, type);
-    const CancellationToken family = families_[static_cast<int>(type)].GetToken();
-    for (const ip_endpoint_t& server : servers) {
-      queries_.push_back(std::make_unique<SingleDnsResolve>(tracer_.get(), *io_, question, server,
-                                                            family, callback));
-    }
-  }
+  MakeQueries();
 }
 
 Step<SingleResolveResults> DnsResolveRequest::Run() {
-  std::vector<Task<Outcome>> running;
-  running.reserve(queries_.size());
-  for (std::size_t index = 0; index < queries_.size(); ++index) running.push_back(RunQuery(index));
+  RunNewQueries();
   RepeatQueries();
-
   SingleResolveResults results;
-  for (const Task<Outcome>& query : running) {
+  for (std::size_t index = 0; index < running_.size(); ++index) {
+    const Task<Outcome> query = running_[index];  // there may be more meanwhile
     Outcome outcome = co_await query;
     if (outcome) results.push_back(std::move(*outcome));
+  }
+  if (!answered_[0] || !answered_[1]) {
+    for (SingleResolveResult& single : results) {
+      single.result.ttl = std::min(single.result.ttl, kHalfAnswerTtl);
+    }
   }
   patience_.reset();
   over_.RequestStop();
   co_return results;
+}
+
+// For the servers that haven't been asked yet.
+void DnsResolveRequest::MakeQueries() {
+  DnsServers added;
+  for (const ip_endpoint_t& server : servers_()) {
+    if (std::ranges::count(asked_, server) == 0) added.push_back(server);
+  }
+  for (const auto& question : questions_) {
+    const CancellationSource& family = families_[static_cast<int>(question->type)];
+    if (family.IsStopRequested()) continue;
+    for (const ip_endpoint_t& server : added) {
+      queries_.push_back(std::make_unique<SingleDnsResolve>(tracer_.get(), *io_, question, server,
+                                                            family.GetToken(), callback_.get()));
+    }
+  }
+  for (const ip_endpoint_t& server : added) asked_.push_back(server);
+}
+
+void DnsResolveRequest::RunNewQueries() {
+  while (running_.size() < queries_.size()) running_.push_back(RunQuery(running_.size()));
 }
 
 Task<DnsResolveRequest::Outcome> DnsResolveRequest::RunQuery(std::size_t index) {
@@ -71,6 +96,7 @@ Task<DnsResolveRequest::Outcome> DnsResolveRequest::RunQuery(std::size_t index) 
 
 void DnsResolveRequest::OnAnswer(const Question& question) {
   const int family = static_cast<int>(question.type);
+  answered_[family] = true;
   if (strategy_ == DnsResolveStrategy::WaitFirstIp4AndIp6) {
     Trace(tracer_, kTraceDebug) << "Cancel other " << question.family() << " dns requests";
     families_[family].RequestStop();
@@ -78,7 +104,8 @@ void DnsResolveRequest::OnAnswer(const Question& question) {
   if (!patience_) patience_.emplace(*io_, tracer_, families_[1 - family], kPatienceMs);
 }
 
-// With the same id and from the same port: a late answer to the first is as good.
+// With the same id and from the same port: a late answer to the first is as good. Servers that are
+// new since then are asked for the first time.
 Task<> DnsResolveRequest::RepeatQueries() {
   const auto self = shared_from_this();
   for (const std::uint64_t pause : kPausesMs) {
@@ -87,6 +114,8 @@ Task<> DnsResolveRequest::RepeatQueries() {
     for (const auto& query : queries_) {
       if (query) query->SendAgain();
     }
+    Guarded(tracer_, nullptr, [this] { MakeQueries(); });
+    RunNewQueries();
   }
 }
 

@@ -13,7 +13,7 @@ class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest>
   // SingleDnsResolve does. The callback may be null.
   DnsResolveRequest(oxu::ObjectPtr<oxu::ITracer> tracer,
                     std::shared_ptr<oxu::IIoContextProvider> io, oxu::string_view_t host,
-                    const DnsServers& servers, const oxu::CancellationToken& token,
+                    DnsServerSource servers, const oxu::CancellationToken& token,
                     DnsResolveStrategy strategy, IDnsSocketCallback* callback);
 
   // Once. The answers that came before the token's stop, those for IPv4 first; maybe none.
@@ -22,16 +22,26 @@ class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest>
  private:
   using Outcome = std::optional<SingleResolveResult>;  // nothing for a query that has failed
 
+  void MakeQueries();
+  void RunNewQueries();
   oxu::Task<Outcome> RunQuery(std::size_t index);
   void OnAnswer(const Question& question);
   oxu::Task<> RepeatQueries();
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
+  const DnsServerSource servers_;
   const DnsResolveStrategy strategy_;
-  const oxu::CancellationSource families_[2];  // by QueryType: they end the queries of a family
+  const oxu::ObjectPtr<IDnsSocketCallback> callback_;
+  // These two by QueryType. The sources end the queries of a family.
+  const std::shared_ptr<const Question> questions_[2];
+  const oxu::CancellationSource families_[2];
   const oxu::CancellationSource over_;
+
+  DnsServers asked_;
   std::vector<std::unique_ptr<SingleDnsResolve>> queries_;  // null once they have ended
+  std::vector<oxu::Task<Outcome>> running_;                 // the same, in the same order
+  bool answered_[2] = {};                                   // by QueryType
   std::optional<oxu::Timeout> patience_;
 };
 

@@ -38,7 +38,8 @@ class UdpClientTest : public ResolverTest {
  protected:
   Task<DnsResolveResult> Resolve(const char* host, DnsServers servers, TimeLimit timeout = {},
                                  std::uint32_t cache_mode = kUseCache) {
-    return client_->ResolveAsync(host, std::move(servers), cache_mode, stop_.GetToken(), timeout);
+    return client_->ResolveAsync(host, Always(std::move(servers)), cache_mode, stop_.GetToken(),
+                                 timeout);
   }
 
   const std::shared_ptr<AsyncDnsClientImpl> client_ = std::make_shared<AsyncDnsClientImpl>(
@@ -144,6 +145,7 @@ TEST_F(UdpClientTest, GetsOverLostDatagrams) {
   EXPECT_EQ(Outcome(lossy), "192.0.2.1 2001:db8::1");
   EXPECT_GE(watch.ElapsedMilliseconds(), 1000u);
   EXPECT_EQ(Outcome(no_ipv6), "192.0.2.1");
+  EXPECT_EQ(GetResult(no_ipv6).ttl, 30u);  // it may be a half of the truth
   EXPECT_GE(watch.ElapsedMilliseconds(), 2000u);
   EXPECT_EQ(Outcome(lossier), "192.0.2.1 2001:db8::1");
   EXPECT_GE(watch.ElapsedMilliseconds(), 3000u);
@@ -187,7 +189,7 @@ TEST_F(UdpClientTest, WaitsForAllServersWhenAskedTo) {
   const ScriptedDnsServer first(AnswerWith({"1.1.1.1", "::1"}, 300));
   const ScriptedDnsServer second(AnswerWith({"1.1.1.1", "2.2.2.2"}, 60));
   const string_t host = "a.test";
-  const DnsServers servers = {first.endpoint(), second.endpoint()};
+  const DnsServerSource servers = Always({first.endpoint(), second.endpoint()});
   const SingleResolveResults answers = GetResult(RunOn(*io_, [&] {
     return client_->AsyncResolve(host, servers, {}, DnsResolveStrategy::WaitAll, {});
   }));

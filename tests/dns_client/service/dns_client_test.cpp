@@ -141,6 +141,17 @@ TEST_F(DnsClientTest, ForgetsTheAnswersOfFormerServers) {
   EXPECT_FALSE(network->subscriber);
 }
 
+TEST_F(DnsClientTest, AsksNewServersWhileFormerOnesAreSilent) {
+  const ScriptedDnsServer silent, office(AnswerWith({"192.0.2.2"}));
+  const auto list = UseAsSystemServer(silent);
+  const auto client = MakeClient();
+  const auto resolve = client->ResolveAsync("a.test", kUseCache, {}, {});
+  WaitFor([&] { return silent.queries() == 2; });
+  list->MoveTo(office.port());
+  client->RefreshDnsServersList();
+  EXPECT_EQ(Outcome(resolve), "192.0.2.2");
+}
+
 TEST_F(DnsClientTest, KeepsAndTracesItsSettings) {
   const ScriptedDnsServer silent;
   UseAsSystemServer(silent);
