@@ -401,7 +401,7 @@ TEST_F(VerificationTest, AHandlerThatRaisesRefuses) {
 
 TEST_F(VerificationTest, NamesNoAddressAndNoFinalDotToTheServer) {
   constexpr std::pair<const char*, const char*> kNames[] = {
-      {"app.test", "app.test"}, {"app.test.", "app.test"}, {"127.0.0.1", nullptr},
+      {"app.test", "app.test"}, {"App.Test.", "app.test"}, {"127.0.0.1", nullptr},
       {"::1", nullptr},         {"fe80::1%lo", nullptr},   {"1.test", "1.test"}};
   for (const auto& [host, sent] : kNames) {
     Client client(tracer_, TrustingRoot({.skip_host_name_check = true}), host);

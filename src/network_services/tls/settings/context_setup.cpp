@@ -1,10 +1,12 @@
 #include "network_services/tls/settings/context_setup.h"
 
+#include <algorithm>
 #include <climits>
 #include <span>
 
 #include <oxu/network_services/http/http_errors.h>
 #include <oxu/runtime/exception.h>
+#include <oxu/runtime/text/ascii.h>
 
 #include "network_services/tls/certificates/parse.h"
 #include "network_services/tls/certificates/trace.h"
@@ -170,6 +172,7 @@ bool IsHttp2Selected(const SSL* connection) {
 void SetServerName(SSL* connection, oxu::string_view_t name) {
   std::string host(name.begin(), name.end());
   if (host.ends_with('.')) host.pop_back();
+  std::ranges::transform(host, host.begin(), oxu::text::ToLowerAscii);
   oxu::ip_t address;
   const bool is_name =
       host.find(':') == host.npos && oxu::Failed(oxu::ParseIpAddress(host, address));
