@@ -1,5 +1,6 @@
 // The services of the system that take no more than a case or two each.
 #include <dlfcn.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -178,6 +179,15 @@ TEST_F(ImpersonationTest, BindsTheThreadAndNoOther) {
 
   EXPECT_EQ(RevertToProcess(), kNoError);
   EXPECT_EQ(OpenSecret(), kNoError);
+
+  // A host may have ways of its own.
+  setfsuid(kNobody);
+  {
+    const ActAsProcess scope;
+    EXPECT_EQ(OpenSecret(), kNoError);
+  }
+  EXPECT_EQ(OpenSecret(), kAccessDenied);
+  setfsuid(geteuid());
 }
 
 }  // namespace

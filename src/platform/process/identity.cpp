@@ -86,12 +86,19 @@ Error RevertToProcess() {
 
 const std::optional<UserIdentity>& ImpersonatedUser() { return impersonated; }
 
-ActAsProcess::ActAsProcess() : former_(impersonated) { (void)RevertToProcess(); }
+ActAsProcess::ActAsProcess() : former_(impersonated) {
+  (void)RevertToProcess();
+  host_user_ = static_cast<uid_t>(setfsuid(geteuid()));
+  host_group_ = static_cast<gid_t>(setfsgid(getegid()));
+}
 
 ActAsProcess::~ActAsProcess() {
+  const bool is_restored = (host_group_ == getegid() || SetGroup(host_group_)) &&
+                           (host_user_ == geteuid() || SetUser(host_user_)) &&
+                           (!former_ || ImpersonateUser(*former_) == kNoError);
   // Going on with the rights of the process where a user's are expected would be worse than the
   // end.
-  if (former_ && ImpersonateUser(*former_)) std::abort();
+  if (!is_restored) std::abort();
 }
 
 }  // namespace oxu::platform

@@ -37,7 +37,8 @@ Error RevertToProcess();
 // Whom the calling thread acts for; none when it is the process's own user.
 const std::optional<UserIdentity>& ImpersonatedUser();
 
-// For as long as it lives, the thread that made it acts for the process's own user.
+// For as long as it lives, the thread that made it acts for the process's own user; also one that
+// the host has given another user for its file accesses (setfsuid).
 class ActAsProcess {
  public:
   ActAsProcess();
@@ -46,7 +47,9 @@ class ActAsProcess {
   ~ActAsProcess();
 
  private:
-  std::optional<UserIdentity> former_;
+  const std::optional<UserIdentity> former_;
+  uid_t host_user_;
+  gid_t host_group_;
 };
 
 }  // namespace oxu::platform

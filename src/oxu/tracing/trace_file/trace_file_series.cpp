@@ -54,8 +54,10 @@ TraceFileSeries::TraceFileSeries(const RotatingFileChannelSettings& settings, bo
   List();
 }
 
-// Makes it when it is missing.
+// Makes it when it is missing. A shared one is opened once: nobody who exchanges it for another, or
+// for a link, holds up the log.
 result_t TraceFileSeries::OpenFolder() {
+  if (shared_ && folder_) return sOk;
   const auto links = shared_ ? platform::Folder::Links::kRefuse : platform::Folder::Links::kFollow;
   const auto folder = std::make_shared<platform::Folder>();
   platform::Error error = folder->Open(path_, links);
@@ -113,8 +115,14 @@ result_t TraceFileSeries::Begin(datetime_t wall_time, MappedText& text) {
     if (const result_t result = OpenFolder(); Failed(result)) return result;
     const result_t result = TryBegin(stem, text);
     const bool taken = result == eSharingViolation || result == eAlreadyExists;
-    if (!taken || attempt == kAttempts) return result;
-    List();  // there are files of another process
+    const bool gone = result == eFileNotFound || result == ePathNotFound;
+    if ((!taken && !(gone && shared_)) || attempt == kAttempts) return result;
+    if (gone) {
+      folder_ = nullptr;
+      files_.clear();
+    } else {
+      List();  // there are files of another process
+    }
   }
 }
 
@@ -125,17 +133,14 @@ result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
     if (error) return Win32ErrorToResult(error);
   }
 
-  int index = NextIndex(stem);
-  wstring_t name = TraceFileNames::Complete(stem, index);
-  if (names_.fixed() && index != 0) {
+  wstring_t name = FindFreeName(stem);
+  if (names_.fixed()) {
     const wstring_t unnumbered = TraceFileNames::Complete(stem, 0);
-    if (files_.front().name == unnumbered) {
+    const bool is_newest = !files_.empty() && files_.front().name == unnumbered;
+    if (is_newest) {
       if (const result_t result = NumberNewest(name); Failed(result)) return result;
     }
-    name = unnumbered;
-  }
-  while (IsTaken(name) && index < TraceFileNames::kHighestIndex) {
-    name = TraceFileNames::Complete(stem, ++index);
+    if (is_newest || !IsTaken(unnumbered)) name = unnumbered;
   }
 
   files_.reserve(files_.size() + 1);
@@ -157,6 +162,15 @@ result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
   }
   files_.insert(files_.begin(), {std::move(name), size, {}});
   return sOk;
+}
+
+wstring_t TraceFileSeries::FindFreeName(const wstring_t& stem) const {
+  int index = NextIndex(stem);
+  wstring_t name = TraceFileNames::Complete(stem, index);
+  while (IsTaken(name) && index < TraceFileNames::kHighestIndex) {
+    name = TraceFileNames::Complete(stem, ++index);
+  }
+  return name;
 }
 
 int TraceFileSeries::NextIndex(const wstring_t& stem) const {

@@ -56,13 +56,15 @@ class TraceFileSeries {
   result_t OpenFolder();
   void List();
   result_t TryBegin(const wstring_t& stem, MappedText& text);
+  // For the next file or, with a fixed name, the newest one: it isn't another user's.
+  wstring_t FindFreeName(const wstring_t& stem) const;
   int NextIndex(const wstring_t& stem) const;
   result_t NumberNewest(const wstring_t& name);
   // Whether another user has a file of that name, which is left alone.
   bool IsTaken(const wstring_t& name) const;
 
   const wstring_t path_;
-  std::shared_ptr<const platform::Folder> folder_;  // opened anew for each file
+  std::shared_ptr<const platform::Folder> folder_;  // opened anew for each file, unless shared
   TraceFileNames names_;
   const std::uint32_t maximum_files_;
   const std::uint64_t maximum_total_size_;

@@ -253,13 +253,25 @@ TEST_F(RotatingFileChannelTest, FilesAreForWhomTheDescriptorSays) {
   EXPECT_EQ(status.st_mode & 0777, 0644u);
 }
 
-TEST_F(RotatingFileChannelTest, ASharedFolderIsNotLookedForBehindLinks) {
+TEST_F(RotatingFileChannelTest, ASharedFolderIsOpenedOnceAndWithoutLinks) {
+  const auto logs = folder_.path() / "logs";
+  const auto elsewhere = folder_.path() / "elsewhere";
   shared_ = true;
   settings_.maximum_file_size = 1;
   Write("first");
-  std::filesystem::rename(folder_.path() / "logs", folder_.path() / "elsewhere");
-  std::filesystem::create_symlink("elsewhere", folder_.path() / "logs");
-  Write("second", datetime::Current(), eAccessDenied);
+  std::filesystem::rename(logs, folder_.path() / "moved");
+  std::filesystem::create_directory(elsewhere);
+  std::filesystem::create_symlink(elsewhere, logs);
+  Write("second");
+  EXPECT_TRUE(is_empty(elsewhere));
+  channel_.reset();
+  EXPECT_THROW(MakeObject<RotatingFileChannel>(settings_, true), ResultCodeException);
+
+  std::filesystem::remove(logs);
+  Write("third");
+  std::filesystem::remove_all(logs);
+  Write("fourth");
+  EXPECT_THAT(Files(), ElementsAre(Pair(testing::_, ElementsAre("fourth"))));
 }
 
 constexpr platform::UserIdentity kSomebody{54321, 54321, {}};
@@ -271,14 +283,23 @@ TEST_F(RotatingFileChannelTest, FilesOfOthersInASharedFolderAreLeftAlone) {
   settings_.continue_newest = true;
   settings_.maximum_files = 1;
   settings_.maximum_file_size = 1;
-  for (const char* name : {"t.log", "t_0003.log"}) {
+  for (const char* name : {"t.log", "t_0002.log"}) {
     Put(name, "theirs");
     ASSERT_EQ(chown((folder_.path() / "logs" / name).c_str(), kSomebody.user, kSomebody.group), 0);
   }
   for (const char* line : {"1", "2", "3"}) Write(line);
   EXPECT_THAT(Files(), ElementsAre(Pair("t.log", ElementsAre("theirs")),
-                                   Pair("t_0003.log", ElementsAre("theirs")),
-                                   Pair(testing::_, ElementsAre("3"))));
+                                   Pair("t_0002.log", ElementsAre("theirs")),
+                                   Pair("t_0004.log", ElementsAre("3"))));
+
+  // Also when they took only the next number.
+  std::filesystem::remove_all(folder_.path() / "logs");
+  Put("t_0001.log", "theirs");
+  ASSERT_EQ(chown((folder_.path() / "logs/t_0001.log").c_str(), kSomebody.user, kSomebody.group),
+            0);
+  for (const char* line : {"1", "2", "3"}) Write(line);
+  EXPECT_THAT(Files(), ElementsAre(Pair("t.log", ElementsAre("3")),
+                                   Pair("t_0001.log", ElementsAre("theirs"))));
 }
 
 // Or he could see to it that the log doesn't tell what he does.
