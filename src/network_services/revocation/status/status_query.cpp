@@ -62,7 +62,11 @@ bool StatusQuery::IsExpectedContentType(string_view_t content_type, HeaderDialec
 }
 
 void StatusQuery::RecordRequest(result_t result) const {
-  if (IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), result)) UpdateRequestInfo();
+  // Whoever has no time to wait for a refresh would have none the next time either.
+  const bool gave_up_a_refresh = result == eCancelled && cached_;
+  if (gave_up_a_refresh || IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), result)) {
+    UpdateRequestInfo();
+  }
 }
 
 }  // namespace network_services::certificate_revocation_checker

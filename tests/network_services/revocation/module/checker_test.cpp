@@ -419,6 +419,21 @@ TEST_P(RevocationChecker, EndsAtASilentServerWhenCancelledOrReleased) {
   EXPECT_EQ(abandoned->Wait(), eCancelled);
 }
 
+TEST_P(RevocationChecker, AsksNoSilentResponderAgainWhileItsCachedAnswerWillDo) {
+  const TestCertificate leaf = Issue({"/o"});
+  Reply("/o", OcspReply(MakeOcspAnswer(leaf), "Cache-Control: max-age=1\r\n"));
+  ASSERT_EQ(Check(leaf), kGood);
+  Reply("/o", "");
+  const auto checker = MakeChecker();
+  const auto impatient = MakeObject<CheckOutcome>();
+  const auto request = Start(*checker, leaf, impatient.get(), {.time = 1h});
+  server_.Requests(2);
+  request->Cancel();
+  impatient->Wait();
+  EXPECT_EQ(Check(leaf, {.time = 1h + 2s}), kGood);
+  EXPECT_EQ(Asked(), "/o/o");
+}
+
 TEST_P(RevocationChecker, MayBeReleasedByItsCallback) {
   const TestCertificate leaf = Issue({"/o"});
   Reply("/o", OcspReply(MakeOcspAnswer(leaf)));
