@@ -3,7 +3,10 @@
 //
 // Every operation may be called from any thread. Those that block answer eInvalidState on the
 // client's own thread, where they would wait for ever. A name without addresses and a time-out are
-// both eNotFound.
+// both eNotFound; where the system is asked, a name that it doesn't know is eUnexpected.
+//
+// Names of the hosts file have the addresses that stand there. "localhost" and the names below it
+// are this machine: no server is asked for any of these.
 #pragma once
 
 #include <cstdint>
@@ -13,11 +16,8 @@
 #include <oxu/runtime/value/ip_address.h>
 #include <oxu/runtime/value/optional.h>
 #include <oxu/runtime/value/range.h>
+#include <oxu/threading/cancellation_token.h>
 #include <oxu/threading/task.h>
-
-namespace oxu {
-class CancellationToken;
-}
 
 namespace dns_client {
 

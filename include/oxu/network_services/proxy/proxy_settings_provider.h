@@ -11,12 +11,9 @@
 
 #include <oxu/network_services/proxy/proxy_settings.h>
 #include <oxu/runtime/class_id.h>
+#include <oxu/threading/cancellation_token.h>
 #include <oxu/threading/task.h>
 #include <oxu/threading/thread_pool.h>
-
-namespace oxu {
-class CancellationToken;
-}
 
 namespace network_services {
 
@@ -97,7 +94,8 @@ struct IProxyDetector : oxu::Interface<0xF6664E8D> {
 
 }  // namespace network_services
 
-// The provider for callers that work with tasks. URLs are UTF-8.
+// The provider for callers that work with tasks. URLs are UTF-8. A host's own, which the module's
+// HTTP client then asks, answers both interfaces.
 namespace proxy_settings_provider {
 
 struct IProxySettingsProvider : oxu::Interface<0x948CB0B1> {

@@ -18,19 +18,20 @@ class ChildState : public CancellationState {
 }  // namespace
 
 CancellationSource::CancellationSource(const CancellationToken& parent)
-    : token_(parent.state_ ? new ChildState(parent) : new CancellationState) {}
+    : state_(ObjectPtr<CancellationState>::Adopt(parent.object() ? new ChildState(parent)
+                                                                 : new CancellationState)) {}
 
 CancellationRegistration::CancellationRegistration(CancellationToken token,
                                                    std::function<void()> function)
     : function_(std::move(function)) {
-  callback = [](CancellationCallbackRecord* record) {
+  const auto call = [](CancellationCallbackRecord* record) {
     static_cast<CancellationRegistration*>(record)->function_();
   };
-  if (token.state() && token.state()->AddRegistration(*this)) token_ = std::move(token);
+  if (token.object() && token.object()->AddCallback(this, call)) token_ = std::move(token);
 }
 
 CancellationRegistration::~CancellationRegistration() {
-  if (token_.state()) token_.state()->RemoveRegistration(*this);
+  if (token_.object()) token_.object()->RemoveCallback(this);
 }
 
 LinkedCancellationSource::LinkedCancellationSource(const CancellationToken& token)

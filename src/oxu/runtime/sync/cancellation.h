@@ -12,39 +12,11 @@
 #include <functional>
 #include <utility>
 
+#include <oxu/threading/cancellation_token.h>
+
 #include "oxu/runtime/sync/cancellation_state.h"
 
 namespace oxu {
-
-// Without a source it never stops.
-class CancellationToken {
- public:
-  CancellationToken() = default;
-  CancellationToken(const CancellationToken& other) noexcept : state_(other.state_) {
-    if (state_) state_->AddReference();
-  }
-  CancellationToken(CancellationToken&& other) noexcept
-      : state_(std::exchange(other.state_, nullptr)) {}
-  CancellationToken& operator=(CancellationToken other) noexcept {
-    std::swap(state_, other.state_);
-    return *this;
-  }
-  ~CancellationToken() {
-    if (state_) state_->ReleaseReference();
-  }
-
-  bool IsStopRequested() const noexcept { return state_ && state_->IsStopRequested(); }
-  bool IsStopPossible() const noexcept { return state_ && state_->IsStopPossible(); }
-
-  // For registrations that others keep; CancellationRegistration does this by itself.
-  CancellationState* state() const { return state_; }
-
- private:
-  friend class CancellationSource;
-  explicit CancellationToken(CancellationState* adopted) : state_(adopted) {}
-
-  CancellationState* state_ = nullptr;
-};
 
 class CancellationSource {
  public:
@@ -54,28 +26,30 @@ class CancellationSource {
   // Stands for nothing: it can't stop, nor can its tokens.
   explicit CancellationSource(std::nullptr_t) {}
 
-  CancellationSource(const CancellationSource& other) noexcept : token_(other.token_) {
-    if (token_.state_) token_.state_->AddSource();
+  CancellationSource(const CancellationSource& other) noexcept : state_(other.state_) {
+    if (state_) state_->AddSource();
   }
   CancellationSource(CancellationSource&& other) noexcept = default;
   CancellationSource& operator=(CancellationSource other) noexcept {
-    std::swap(token_, other.token_);
+    state_.swap(other.state_);
     return *this;
   }
   // Does not request stop.
   ~CancellationSource() {
-    if (token_.state_) token_.state_->ReleaseSource();
+    if (state_) state_->ReleaseSource();
   }
 
-  CancellationToken GetToken() const noexcept { return token_; }
-  bool IsStopRequested() const noexcept { return token_.IsStopRequested(); }
+  CancellationToken GetToken() const noexcept {
+    return CancellationToken(ObjectPtr<ICancellationToken>(state_));
+  }
+  bool IsStopRequested() const noexcept { return state_ && state_->IsStopRequested(); }
 
   // Runs the callbacks on this thread, in the order of their registration. True for the one call
   // that stopped it.
-  bool RequestStop() const noexcept { return token_.state_ && token_.state_->RequestStop(); }
+  bool RequestStop() const noexcept { return state_ && state_->RequestStop(); }
 
  private:
-  CancellationToken token_;
+  ObjectPtr<CancellationState> state_;
 };
 
 // Has a callback called when stop is requested, for as long as it lives. The callback runs once, on

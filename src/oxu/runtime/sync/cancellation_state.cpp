@@ -51,8 +51,10 @@ void Unlink(CancellationCallbackRecord& record) {
 
 CancellationState::CancellationState() { list_.next = list_.previous = &list_; }
 
-void CancellationState::ReleaseReference() noexcept {
-  if (((word_.fetch_sub(kReference) - kReference) & kReferences) == 0) delete this;
+std::uint32_t CancellationState::Release() noexcept {
+  const std::uint64_t left = (word_.fetch_sub(kReference) - kReference) & kReferences;
+  if (left == 0) delete this;
+  return static_cast<std::uint32_t>(left);
 }
 
 void CancellationState::Lock() noexcept {
@@ -79,11 +81,14 @@ bool CancellationState::RequestStop() noexcept {
     Lock();
   }
   Unlock();
-  ReleaseReference();
+  Release();
   return true;
 }
 
-bool CancellationState::AddRegistration(CancellationCallbackRecord& record) noexcept {
+bool CancellationState::AddCallback(CancellationCallbackRecord* added,
+                                    void (*callback)(CancellationCallbackRecord*)) noexcept {
+  CancellationCallbackRecord& record = *added;
+  record.callback = callback;
   record.next = record.previous = nullptr;
   record.done.store(false);
   std::uint64_t word = word_.load();
@@ -111,7 +116,8 @@ bool CancellationState::AddRegistration(CancellationCallbackRecord& record) noex
   return true;
 }
 
-void CancellationState::RemoveRegistration(CancellationCallbackRecord& record) noexcept {
+void CancellationState::RemoveCallback(CancellationCallbackRecord* removed) noexcept {
+  CancellationCallbackRecord& record = *removed;
   Lock();
   const bool waiting = record.next;
   if (waiting) {

@@ -8,37 +8,36 @@
 #include <atomic>
 #include <cstdint>
 
+#include <oxu/runtime/implements.h>
 #include <oxu/threading/sync_objects.h>
 
 namespace oxu {
 
-class CancellationState {
+class CancellationState : public Implements<ICancellationToken> {
  public:
   // Begins with one source and one reference, which are the caller's.
   CancellationState();
   CancellationState(const CancellationState&) = delete;
   CancellationState& operator=(const CancellationState&) = delete;
 
-  void AddReference() noexcept { word_.fetch_add(kReference); }
-  void ReleaseReference() noexcept;
+  std::uint32_t AddRef() noexcept override {
+    return static_cast<std::uint32_t>((word_.fetch_add(kReference) + kReference) & kReferences);
+  }
+  std::uint32_t Release() noexcept override;
   // A source holds a reference besides.
   void AddSource() noexcept { word_.fetch_add(kSource); }
   void ReleaseSource() noexcept { word_.fetch_sub(kSource); }
 
-  bool IsStopRequested() const noexcept { return word_.load() & kStopRequested; }
-  bool IsStopPossible() const noexcept { return word_.load() & (kStopRequested | kSources); }
+  bool IsStopRequested() noexcept override { return word_.load() & kStopRequested; }
+  bool IsStopPossible() noexcept override { return word_.load() & (kStopRequested | kSources); }
 
   // Runs the callbacks on this thread, one after the other, in the order of their registration.
   // False when the state was stopped already.
   bool RequestStop() noexcept;
 
-  // False when the record was not added: because stop can't come, or because it has come, and then
-  // its callback has just run on this thread.
-  bool AddRegistration(CancellationCallbackRecord& record) noexcept;
-
-  // For any record that AddRegistration has seen. Afterwards its callback is not running, save when
-  // this is called from within it, and will not run.
-  void RemoveRegistration(CancellationCallbackRecord& record) noexcept;
+  bool AddCallback(CancellationCallbackRecord* record,
+                   void (*callback)(CancellationCallbackRecord*)) noexcept override;
+  void RemoveCallback(CancellationCallbackRecord* record) noexcept override;
 
  protected:
   virtual ~CancellationState() = default;

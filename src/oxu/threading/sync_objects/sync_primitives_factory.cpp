@@ -107,12 +107,11 @@ class CancellationTokenObject : public Implements<ICancellationToken> {
 
   bool AddCallback(CancellationCallbackRecord* record,
                    void (*callback)(CancellationCallbackRecord*)) override {
-    record->callback = callback;
-    return token_.state()->AddRegistration(*record);
+    return token_.object()->AddCallback(record, callback);
   }
 
   void RemoveCallback(CancellationCallbackRecord* record) override {
-    token_.state()->RemoveRegistration(*record);
+    token_.object()->RemoveCallback(record);
   }
 
  private:

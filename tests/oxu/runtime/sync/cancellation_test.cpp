@@ -55,9 +55,9 @@ TEST(Cancellation, CannotStopWhenTheLastSourceIsGone) {
   EXPECT_FALSE(token.IsStopPossible());
 
   CancellationCallbackRecord record;
-  record.callback = [](CancellationCallbackRecord*) { ADD_FAILURE() << "called"; };
-  EXPECT_FALSE(token.state()->AddRegistration(record));
-  token.state()->RemoveRegistration(record);  // returns
+  const auto callback = [](CancellationCallbackRecord*) { ADD_FAILURE() << "called"; };
+  EXPECT_FALSE(token.object()->AddCallback(&record, callback));
+  token.object()->RemoveCallback(&record);  // returns
 }
 
 TEST(Cancellation, CallbackRemovesRegistrationsFromWithin) {
@@ -86,12 +86,12 @@ TEST(Cancellation, LateCallbackRemovesItselfFromWithin) {
   source.RequestStop();
   Record record;
   record.token = source.GetToken();
-  record.callback = [](CancellationCallbackRecord* self) {
+  const auto callback = [](CancellationCallbackRecord* self) {
     auto* own = static_cast<Record*>(self);
-    own->token.state()->RemoveRegistration(*own);
+    own->token.object()->RemoveCallback(own);
     own->called = true;
   };
-  EXPECT_FALSE(record.token.state()->AddRegistration(record));
+  EXPECT_FALSE(record.token.object()->AddCallback(&record, callback));
   EXPECT_TRUE(record.called);
 }
 
