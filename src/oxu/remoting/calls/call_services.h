@@ -60,7 +60,13 @@ constexpr result_t FailureOfChannel(result_t result) {
   return (result >> 16 & 0x7FFF) == 2 || result == eOutOfMemory ? result : eSendFailed;
 }
 
-// And of a reply that can't be used. To fetch an object by value takes the connection once more.
+// What a peer is told of a request that can't be used.
+constexpr result_t FailureOfRequest(result_t result) {
+  return result == eOutOfMemory ? result : eSendFailed;
+}
+
+// What the caller is told of a reply that can't be used. An object by value is fetched with one
+// more call, which may be the one that finds the connection closed.
 constexpr result_t FailureOfReply(result_t result) {
   return result == eSessionClosed || result == eOutOfMemory ? result : eUnreadableMessage;
 }

@@ -81,15 +81,15 @@ result_t StubBase::Call::ReadArguments() {
   result = reader_.Join(call_.reply);
   if (Succeeded(result)) result = arguments_.Deserialize(context_.services, true, reader_);
   if (Failed(result)) {
-    return Fail(result == eOutOfMemory ? result : eSendFailed,
-                "Failed to deserialize input arguments", result);
+    return Fail(FailureOfRequest(result), "Failed to deserialize input arguments", result);
   }
   if (reader_.remaining() != 0) {
     return Tell(eUnreadableMessage, "Deserialization of input arguments consumed ",
                 reader_.position(), " bytes, while data size is ", reader_.size(), " bytes");
   }
   result = arguments_.Demarshal(context_);
-  return Failed(result) ? Fail(eSendFailed, "Failed to demarshal input arguments", result) : sOk;
+  if (Succeeded(result)) return sOk;
+  return Fail(FailureOfRequest(result), "Failed to demarshal input arguments", result);
 }
 
 result_t StubBase::Call::Invoke(Invocation invoke) {

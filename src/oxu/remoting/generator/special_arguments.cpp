@@ -42,7 +42,7 @@ LentBuffer::Stub::Stub() {
 result_t LentBuffer::Stub::Demarshal(MarshalContext& context) {
   const result_t result = AllocateBuffer(capacity_, &buffer_, context);
   used_ = buffer_;
-  return result;
+  return Failed(result) ? eSendFailed : sOk;  // the message itself was none too large
 }
 
 result_t LentBuffer::Stub::Marshal(MarshalContext& context) {
