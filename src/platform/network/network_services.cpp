@@ -11,9 +11,10 @@ constexpr char kNetworkManager[] = "org.freedesktop.NetworkManager";
 constexpr char kFirewall[] = "org.fedoraproject.FirewallD1";
 constexpr char kFirewallPath[] = "/org/fedoraproject/FirewallD1";
 
-// The text that an operation answers.
-std::string TextOf(const std::optional<BusValue>& answer) {
-  return answer && !answer->parts.empty() ? answer->parts[0].text : std::string();
+// What an operation answers; an empty value when it fails.
+BusValue Ask(SystemBus& bus, const BusObject& object, const char* operation) {
+  auto answer = bus.Call(object, operation);
+  return answer && !answer->parts.empty() ? std::move(answer->parts[0]) : BusValue();
 }
 
 bool IsDenied(const BusValue& check) {
@@ -23,22 +24,23 @@ bool IsDenied(const BusValue& check) {
 
 }  // namespace
 
-NetworkServices::NetworkServices() {
-  auto objects =
-      bus_.Call({kNetworkManager, "/org/freedesktop", "org.freedesktop.DBus.ObjectManager"},
-                "GetManagedObjects");
-  if (objects && !objects->parts.empty()) objects_ = std::move(objects->parts[0]);
-}
+NetworkServices::NetworkServices()
+    : objects_(Ask(bus_,
+                   {kNetworkManager, "/org/freedesktop", "org.freedesktop.DBus.ObjectManager"},
+                   "GetManagedObjects")),
+      zones_(Ask(bus_, {kFirewall, kFirewallPath, "org.fedoraproject.FirewallD1.zone"},
+                 "getActiveZones")),
+      default_zone_(Ask(bus_, {kFirewall, kFirewallPath, kFirewall}, "getDefaultZone").text) {}
 
 const BusValue& NetworkServices::FindDevice(const std::string& interface) const {
   for (const BusValue& object : objects_.parts) {
-    const BusValue& device = object.parts[1]["org.freedesktop.NetworkManager.Device"];
+    const BusValue& device = object.value()["org.freedesktop.NetworkManager.Device"];
     if (device["Interface"].text == interface || device["IpInterface"].text == interface) {
       return device;
     }
   }
-  static const BusValue kNone;
-  return kNone;
+  static const BusValue none;
+  return none;
 }
 
 std::uint32_t NetworkServices::Checked(const std::string& interface,
@@ -54,23 +56,22 @@ std::uint32_t NetworkServices::Checked(const std::string& interface,
 
 // firewalld's own word is what holds; without it, what the connection is set up with.
 std::string NetworkServices::FindZone(const std::string& interface) {
-  std::string zone =
-      TextOf(bus_.Call({kFirewall, kFirewallPath, "org.fedoraproject.FirewallD1.zone"},
-                       "getZoneOfInterface", {interface.c_str()}));
-  if (zone.empty()) {
-    zone = TextOf(bus_.Call({kFirewall, kFirewallPath, kFirewall}, "getDefaultZone"));
+  for (const BusValue& zone : zones_.parts) {
+    for (const BusValue& member : zone.value()["interfaces"].parts) {
+      if (member.text == interface) return zone.key();
+    }
   }
-  if (!zone.empty()) return zone;
+  if (!default_zone_.empty()) return default_zone_;
 
   const std::string& active = FindDevice(interface)["ActiveConnection"].text;
   const std::string& profile =
       objects_[active]["org.freedesktop.NetworkManager.Connection.Active"]["Connection"].text;
   if (profile.empty()) return {};
-  const auto settings = bus_.Call(
-      {kNetworkManager, profile.c_str(), "org.freedesktop.NetworkManager.Settings.Connection"},
-      "GetSettings");
-  return settings && !settings->parts.empty() ? settings->parts[0]["connection"]["zone"].text
-                                              : std::string();
+  return Ask(bus_,
+             {kNetworkManager, profile.c_str(),
+              "org.freedesktop.NetworkManager.Settings.Connection"},
+             "GetSettings")["connection"]["zone"]
+      .text;
 }
 
 std::optional<NetworkTrust> NetworkServices::GetTrust(const std::string& interface) {

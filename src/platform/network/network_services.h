@@ -27,7 +27,9 @@ class NetworkServices {
   std::string FindZone(const std::string& interface);
 
   SystemBus bus_;
-  BusValue objects_;  // NetworkManager's, by path
+  const BusValue objects_;  // NetworkManager's, by path
+  const BusValue zones_;    // firewalld's, by name
+  const std::string default_zone_;
 };
 
 // Hears when any of that changes.

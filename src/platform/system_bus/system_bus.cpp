@@ -61,6 +61,11 @@ struct ReleaseMessage {
 };
 using Message = std::unique_ptr<sd_bus_message, ReleaseMessage>;
 
+const BusValue& Nothing() {
+  static const BusValue nothing;
+  return nothing;
+}
+
 bool Read(sd_bus_message* message, BusValue* value);
 
 // All that is left of the message or of the container that it is in. The bus limits how deep
@@ -118,12 +123,13 @@ bool Read(sd_bus_message* message, BusValue* value) {
 }  // namespace
 
 const BusValue& BusValue::operator[](std::string_view key) const {
-  static const BusValue kNothing;
-  const auto found = std::ranges::find_if(parts, [key](const BusValue& pair) {
-    return pair.parts.size() == 2 && pair.parts[0].text == key;
-  });
-  return found == parts.end() ? kNothing : found->parts[1];
+  const auto found = std::ranges::find(parts, key, &BusValue::key);
+  return found == parts.end() ? Nothing() : found->value();
 }
+
+const std::string& BusValue::key() const { return (parts.size() == 2 ? parts[0] : Nothing()).text; }
+
+const BusValue& BusValue::value() const { return parts.size() == 2 ? parts[1] : Nothing(); }
 
 void SystemBus::Close::operator()(sd_bus* bus) const { Bus().sd_bus_flush_close_unref(bus); }
 

@@ -26,6 +26,10 @@ struct BusValue {
 
   // What a dictionary has under a key; an empty value when there is nothing.
   const BusValue& operator[](std::string_view key) const;
+
+  // Of one of its pairs; both are empty when it is none.
+  const std::string& key() const;
+  const BusValue& value() const;
 };
 
 struct BusObject {

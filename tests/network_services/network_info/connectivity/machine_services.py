@@ -5,7 +5,7 @@ Prints the bus's address and then, for each line that it reads, "done" when it h
   connect INTERFACE ZONE   NetworkManager has a connection in that firewall zone ("" for none)
   check INTERFACE NUMBER   what NetworkManager's check of the Internet over IPv4 has found
   zone INTERFACE ZONE      the connection is in another zone
-  firewall ZONE            firewalld runs and has every interface in that zone
+  firewall INTERFACE ZONE  firewalld runs and has an interface in that zone, others in "internal"
   suffix INDEX DOMAIN      systemd-resolved runs and has that domain for an interface
 """
 
@@ -46,7 +46,6 @@ class Services(dbusmock.DBusTestCase):
     def spawn(self, service, path, interface):
         self.children.append(self.spawn_server(service, path, interface, system_bus=True,
                                                stdout=subprocess.DEVNULL))
-        return self.mock(service, path)
 
     def connect(self, interface, zone):
         manager = self.mock(MANAGER, "/org/freedesktop")
@@ -67,20 +66,23 @@ class Services(dbusmock.DBusTestCase):
         profile = self.mock(MANAGER, self.profiles[interface], MANAGER + ".Settings.Connection")
         profile.Update({"connection": {"zone": zone}})
 
-    def firewall(self, zone):
+    def firewall(self, interface, zone):
         path = "/org/fedoraproject/FirewallD1"
-        firewall = self.spawn(FIREWALL, path, FIREWALL)
-        firewall.AddMethod(FIREWALL + ".zone", "getZoneOfInterface", "s", "s", "ret = ''")
-        firewall.AddMethod(FIREWALL, "getDefaultZone", "", "s", f"ret = {zone!r}")
+        if not self.bus.name_has_owner(FIREWALL):
+            self.spawn(FIREWALL, path, FIREWALL)
+        firewall = self.mock(FIREWALL, path)
+        firewall.AddMethod(FIREWALL + ".zone", "getActiveZones", "", "a{sa{sas}}",
+                           f"ret = {{{zone!r}: {{'interfaces': [{interface!r}]}}}}")
+        firewall.AddMethod(FIREWALL, "getDefaultZone", "", "s", "ret = 'internal'")
         firewall.EmitSignal(FIREWALL, "Reloaded", "", [])
 
     def suffix(self, index, domain):
         path = "/org/freedesktop/resolve1"
         manager = RESOLVED + ".Manager"
-        resolved = self.spawn(RESOLVED, path, manager)
+        self.spawn(RESOLVED, path, manager)
         domains = dbus.Array([(0, "everywhere.test", False), (int(index), "asked.test", True),
                               (int(index), domain, False)], signature="(isb)")
-        resolved.AddProperty(manager, "Domains", domains)
+        self.mock(RESOLVED, path).AddProperty(manager, "Domains", domains)
 
 
 services = Services()

@@ -186,8 +186,10 @@ TEST_F(NetworkInfoProviderTest, BelievesTheMachinesServices) {
     services.Do("zone t0 " + std::string(zone));
     EXPECT_EQ(listener_->categories.Next().category, trust) << zone;
   }
-  services.Do("firewall work");
+  services.Do("firewall t0 work");
   EXPECT_EQ(listener_->categories.Next().category, kWork);
+  services.Do("firewall t1 trusted");
+  EXPECT_EQ(listener_->categories.Next().category, kPrivate);
   EXPECT_EQ(provider_->SetNetworkCategory(u"t0", kPrivate), sOk);
   EXPECT_EQ(category(), kPrivate);
 }
