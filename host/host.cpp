@@ -6,6 +6,7 @@
 
 #include <openssl/crypto.h>
 
+#include <oxu/host/private_folder.h>
 #include <oxu/services/root_locator.h>
 
 namespace oxu::host {
@@ -23,7 +24,7 @@ class HeapAllocator : public Implements<IAllocator> {
 Host::DataFolder::DataFolder(const std::filesystem::path& path) : temporary_(path.empty()) {
   if (!temporary_) {
     path_ = std::filesystem::absolute(path);
-    std::filesystem::create_directories(path_);
+    MakePrivateFolder(path_);
     return;
   }
   std::string name = std::filesystem::temp_directory_path() / "oxu-XXXXXX";
@@ -70,7 +71,9 @@ void Host::AddServices(const HostOptions& options) {
   environment_->Set(u"DataFolder", data_folder().u16string());
   environment_->Set(u"Report", (data_folder() / "report").u16string());
   environment_->Set(u"BaseFolder", options.module_path.parent_path().u16string());
-  environment_->Set(u"TempIODirectory", std::filesystem::temp_directory_path().u16string());
+  // Temporary files are made in no folder that is a link.
+  environment_->Set(u"TempIODirectory",
+                    canonical(std::filesystem::temp_directory_path()).u16string());
   environment_->Set(u"Localization", u"en");
   SetDefaultFlags(*flags_);
   Provide<IEnvironment>(environment_);

@@ -5,6 +5,7 @@
 #include <oxu/host/host.h>
 #include <oxu/host/key_value_service.h>
 #include <oxu/host/persistent_file.h>
+#include <oxu/host/secured_storages.h>
 #include <oxu/host/system_uptime.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/host/varnel_proxy_service.h>
@@ -69,6 +70,10 @@ ObjectPtr<IObject> KeyValueFile(const Host& host) {
                                      host.data_folder() / "services.kvdb");
 }
 
+ObjectPtr<IObject> SecuredKeyValueFiles(const Host& host) {
+  return MakeObject<SecuredStorages>(host.Get<data_storage::IKeyValueStorageFactory>());
+}
+
 ObjectPtr<IObject> VarnelProxies(const Host& host) {
   return MakeObject<VarnelProxyService>([&host](FactoryClass id, auto& proxy) {
     return host.module().Create(host.locator(), id, proxy);
@@ -114,6 +119,9 @@ constexpr DefaultService kServices[] = {
     {{IKeyValueStorage::Id}, KeyValueFile},
     {{data_storage::IKeyValueStorageFactory::Id},
      Plain<data_storage::CLSID_KeyValueStorageFactory>},
+    {{data_storage::IKeyValueStorageFactory::Id},
+     SecuredKeyValueFiles,
+     data_storage::IKeyValueDataSourceFactory::kSecuredFactoryKey},
     {{::crypto::zev::IZevService::Id}, SystemTrust},
     {{network_services::ISslSessionCache::Id}, Plain<network_services::CLSID_SslSessionCache>},
     {{revocation::ICertRevokeCache::Id}, Plain<revocation::CLSID_CertRevokeCacheInKeyValueStorage>},

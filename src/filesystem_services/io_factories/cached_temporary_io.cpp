@@ -1,14 +1,45 @@
 #include "filesystem_services/io_factories/cached_temporary_io.h"
 
+#include <algorithm>
+
 #include <oxu/runtime/seek.h>
 
 namespace oxu {
+
+// In a full folder the cache can't put anything aside, and so has no memory for a sector that it
+// doesn't hold. That one is in the file.
+result_t CachedTemporaryIo::ReadAt(std::uint64_t position, ByteRange* range) {
+  std::uint8_t* const end = range->end;
+  const auto read_on = [&](IRandomAccessIO& from, std::uint64_t most) {
+    const auto done = static_cast<std::uint64_t>(range->end - range->begin);
+    const auto left = static_cast<std::uint64_t>(end - range->end);
+    ByteRange next{range->end, range->end + std::min(left, most)};
+    const result_t result = from.ReadAt(position + done, &next);
+    range->end = next.end;
+    return result;
+  };
+  range->end = range->begin;
+  result_t result = read_on(*cache_, UINT64_MAX);
+  while (result == eOutOfMemory) {
+    std::uint64_t size;
+    if (Failed(cache_->GetSize(&size))) break;
+    const std::uint64_t at = position + static_cast<std::uint64_t>(range->end - range->begin);
+    result = read_on(*file_, std::min(size - at, kTemporaryIoSector - at % kTemporaryIoSector));
+    if (Succeeded(result)) result = read_on(*cache_, UINT64_MAX);
+  }
+  return result;
+}
+
+result_t CachedTemporaryIo::WriteAt(std::uint64_t position, ByteRange* range) {
+  const result_t result = cache_->WriteAt(position, range);
+  return result == eOutOfMemory && file_->is_folder_full() ? eOutOfSpace : result;
+}
 
 result_t CachedTemporaryIo::Read(void* buffer, std::uint32_t size, std::uint32_t* read) {
   *read = 0;
   auto* const begin = static_cast<std::uint8_t*>(buffer);
   ByteRange range{begin, begin + size};
-  const result_t result = cache_->ReadAt(position_, &range);
+  const result_t result = ReadAt(position_, &range);
   if (Failed(result)) return result;
   *read = static_cast<std::uint32_t>(range.end - begin);
   position_ += *read;
@@ -20,7 +51,7 @@ result_t CachedTemporaryIo::Write(const void* data, std::uint32_t size, std::uin
   if (OffsetOverflows(position_, size)) return eInvalidArgument;
   auto* const begin = static_cast<std::uint8_t*>(const_cast<void*>(data));
   ByteRange range{begin, begin + size};
-  const result_t result = cache_->WriteAt(position_, &range);
+  const result_t result = WriteAt(position_, &range);
   if (Failed(result)) return result;
   *written = static_cast<std::uint32_t>(range.end - begin);
   position_ += *written;

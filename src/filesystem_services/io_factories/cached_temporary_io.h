@@ -10,6 +10,9 @@
 
 namespace oxu {
 
+// How much of the data the cache moves at once.
+inline constexpr std::uint32_t kTemporaryIoSector = 65'536;
+
 class CachedTemporaryIo
     : public Implements<IIO, IFileProperties, IDeletableIO, IAccessModeIO, IRandomAccessIO> {
  public:
@@ -30,12 +33,8 @@ class CachedTemporaryIo
   result_t Flush() override { return cache_->Flush(); }
 
   // IRandomAccessIO
-  result_t ReadAt(std::uint64_t position, ByteRange* range) override {
-    return cache_->ReadAt(position, range);
-  }
-  result_t WriteAt(std::uint64_t position, ByteRange* range) override {
-    return cache_->WriteAt(position, range);
-  }
+  result_t ReadAt(std::uint64_t position, ByteRange* range) override;
+  result_t WriteAt(std::uint64_t position, ByteRange* range) override;
 
   // IFileProperties
   result_t GetPath(wstring_t* path) override { return file_->GetPath(path); }

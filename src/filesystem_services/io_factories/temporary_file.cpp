@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <string_view>
 
-#include "oxu/runtime/file/directory.h"
+#include "oxu/runtime/file/attributes.h"
 #include "oxu/runtime/file/path.h"
 #include "oxu/runtime/file/scoped_revert_to_self.h"
 #include "oxu/runtime/file/temp_path.h"
 #include "oxu/runtime/value/new_guid.h"
+#include "platform/files/directory.h"
 
 namespace oxu {
 namespace {
@@ -72,17 +73,20 @@ void TemporaryFile::Close() {
 
 void SweepTemporaryFiles(wstring_view_t folder) {
   const security::ScopedRevertToSelf as_process;
-  filesystem::DirectoryIterator entry;
-  for (result_t more = entry.Open(folder); more == sOk; more = entry.Next()) {
-    if (!IsTemporaryFileName(entry.name())) continue;
-    filesystem::FileAttributesData data;
-    if (Failed(entry.GetData(&data)) || data.attributes != platform::kAttributeNormal) continue;
-
-    wstring_t path(folder);
-    filesystem::AppendPath(path, entry.name());
-    filesystem::File left;
-    if (Succeeded(left.Open(path, platform::kAccessRead, platform::kOpenExisting))) {
-      filesystem::DeleteFile(path);
+  platform::Folder opened;
+  platform::DirectoryReader entry;
+  std::u16string name;
+  bool more = !opened.Open(folder, platform::Folder::Links::kFollow) && !entry.Open(opened);
+  while (more && !entry.Next(&name, &more) && more) {
+    platform::FileInformation information;
+    const bool may_be_left = IsTemporaryFileName(name) && !entry.GetInformation(&information) &&
+                             information.is_own &&
+                             information.attributes == platform::kAttributeNormal;
+    if (!may_be_left) continue;
+    platform::File left;  // not to be had while somebody uses it
+    if (!opened.OpenFile(name, platform::kAccessRead, platform::kOpenExisting,
+                         platform::kOptionNoLinks, &left)) {
+      (void)opened.DeleteFile(name);
     }
   }
 }

@@ -38,7 +38,8 @@ class TemporaryFile {
 // folder first. eBufferTooSmall for a path of more than 260 characters, unless it is a UNC path.
 result_t MakeTemporaryFileName(wstring_t& path);
 
-// Deletes the temporary files that nobody uses: those of processes that did not live to do it.
+// Deletes the temporary files that nobody uses: those of processes that did not live to do it. Only
+// the process's own user's are looked at.
 void SweepTemporaryFiles(wstring_view_t folder);
 
 }  // namespace oxu

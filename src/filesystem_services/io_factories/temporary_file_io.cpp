@@ -66,9 +66,13 @@ result_t TemporaryFileIo::ReadAt(std::uint64_t position, ByteRange* range) {
 result_t TemporaryFileIo::WriteAt(std::uint64_t position, ByteRange* range) {
   const std::shared_lock in_use(deleting_);
   if (range->begin == range->end) return sOk;
-  const result_t result = EnsureFile();
-  if (Succeeded(result)) return file_.file().WriteAt(position, range);
-  range->end = range->begin;
+  result_t result = EnsureFile();
+  if (Succeeded(result)) {
+    result = file_.file().WriteAt(position, range);
+  } else {
+    range->end = range->begin;
+  }
+  is_folder_full_ = result == eOutOfSpace;
   return result;
 }
 

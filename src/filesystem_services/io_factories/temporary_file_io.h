@@ -21,6 +21,9 @@ class TemporaryFileIo
   // `folder` is that of TemporaryFile::Create.
   explicit TemporaryFileIo(wstring_view_t folder) : folder_(folder) {}
 
+  // Whether the last write at a position has failed for that.
+  bool is_folder_full() const { return is_folder_full_; }
+
   // IIO
   result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override;
   result_t Write(const void* data, std::uint32_t size, std::uint32_t* written) override;
@@ -68,6 +71,7 @@ class TemporaryFileIo
   mutable std::shared_mutex deleting_;
   std::mutex creating_;
   std::atomic<bool> exists_{false};
+  std::atomic<bool> is_folder_full_{false};
   TemporaryFile file_;
 };
 

@@ -84,7 +84,7 @@ ObjectPtr<IRandomAccessIO> TemporaryIoFactory::CreateCache(std::optional<std::ui
   ObjectPtr<IRandomAccessIO> cache;
   if (!cache_manager_) return cache;
   CacheSourceSettings settings{
-      .sector_size = 65'536,
+      .sector_size = kTemporaryIoSector,
       .private_sectors = 2,
       .flags = CacheSourceSettings::kNoFlushOnClose | CacheSourceSettings::kWholeSectors,
   };

@@ -1,6 +1,7 @@
 #include <oxu/filesystem_services/temporary_io.h>
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <string>
@@ -127,11 +128,16 @@ TEST_F(TemporaryIoTest, SweepsWhatKilledProcessesLeft) {
   const std::string link = "VL00000000-0000-4000-8000-000000000000";
   folder_.Write(not_ours, "");
   std::filesystem::create_symlink(not_ours, folder_.path() / link);
+  // Another user may hold his file so that opening it takes long.
+  const std::string another_users = "VL00000000-0000-4000-8000-000000000001";
+  folder_.Write(another_users, "");
+  const bool given_away = chown((folder_.path() / another_users).c_str(), 65534, 65534) == 0;
 
   Factory();
   const std::vector<std::string> files = Files();
-  EXPECT_EQ(files.size(), 3u);
+  EXPECT_EQ(files.size(), given_away ? 4u : 3u);
   EXPECT_THAT(files, testing::IsSupersetOf({not_ours, link}));
+  EXPECT_EQ(std::ranges::count(files, another_users), given_away);
   EXPECT_THAT(files, testing::Not(testing::Contains(left.at(0))));
 }
 

@@ -1,5 +1,8 @@
 #include <oxu/host/host.h>
 
+#include <stdlib.h>
+#include <sys/stat.h>
+
 #include <thread>
 #include <vector>
 
@@ -7,6 +10,8 @@
 
 #include <oxu/filesystem_services/temporary_io.h>
 #include <oxu/host/system_uptime.h>
+#include <oxu/key_value_storage/key_value_storage.h>
+#include <oxu/memory/memory_cache.h>
 #include <oxu/runtime/crypto.h>
 #include <oxu/runtime/file_io.h>
 #include <oxu/serialization/json_storage.h>
@@ -14,6 +19,7 @@
 
 #include "support/collecting_tracer.h"
 #include "support/counting_allocator.h"
+#include "support/temporary_folder.h"
 
 namespace oxu::host {
 namespace {
@@ -47,6 +53,56 @@ TEST(Host, MakesEveryServiceOnceAndLeavesNothingBehind) {
   EXPECT_TRUE(Module().CanUnload());
   EXPECT_EQ(allocator->balance(), 0);
   EXPECT_FALSE(std::filesystem::exists(folder));
+}
+
+TEST(Host, ClosesTheDataFolderToOthersWhateverTheUmask) {
+  const TemporaryFolder root;
+  const std::filesystem::path above = root.path() / "a", folder = above / "b";
+  const mode_t umask_before = umask(0);
+  { const Host host({.data_folder = folder / ""}); }
+  umask(umask_before);
+  for (const auto& path : {above, folder}) {
+    EXPECT_EQ(status(path).permissions(), std::filesystem::perms::owner_all) << path;
+  }
+  root.Write("file", "");
+  EXPECT_THROW(Host({.data_folder = root.path() / "file"}), std::system_error);
+}
+
+TEST(Host, SecuredStoragesLieWhereNobodyElseCanReachThem) {
+  using data_storage::IKeyValueDataSourceFactory;
+  const TemporaryFolder root;
+  const Host host({.data_folder = root.path() / "data"});
+  std::filesystem::create_directory(root.path() / "open");
+  std::filesystem::permissions(root.path() / "open", std::filesystem::perms(0755));
+  const auto create = [&](const char* path) {
+    ObjectPtr<data_storage::IKeyValueDataSource> source;
+    ObjectPtr<data_storage::IKeyValueStorage> storage;
+    EXPECT_EQ(host.Make<IKeyValueDataSourceFactory>(data_storage::CLSID_KeyValueDataSourceFactory)
+                  ->CreateDataSource(wstring_t(root.Name(path)),
+                                     IKeyValueDataSourceFactory::kSecured, source.Ref()),
+              sOk);
+    return source->CreateStorage(storage.Ref());
+  };
+  EXPECT_EQ(create("data/s.kvdb"), sOk);
+  EXPECT_EQ(create("data/new/s.kvdb"), sOk);
+  EXPECT_EQ(create("open/s.kvdb"), eAccessDenied);
+}
+
+TEST(Host, TemporaryIoWorksWhereTheTemporaryFolderIsALink) {
+  const TemporaryFolder root;
+  std::filesystem::create_directory_symlink(root.path(), root.path() / "link");
+  const char* const former = getenv("TMPDIR");
+  const std::string kept = former ? former : "/tmp";
+  setenv("TMPDIR", (root.path() / "link").c_str(), 1);
+  {
+    Host host;
+    host.Withhold(IMemoryCacheManager::Id);
+    ObjectPtr<IIO> io;
+    std::uint32_t written = 0;
+    ASSERT_EQ(host.Get<ITemporaryIoFactory>()->CreateTemporaryIo(io.Ref()), sOk);
+    EXPECT_EQ(io->Write("x", 1, &written), sOk);
+  }
+  setenv("TMPDIR", kept.c_str(), 1);
 }
 
 TEST(Host, MakesClassesOfBothExports) {
