@@ -554,6 +554,14 @@ TEST_F(KeyValueStorageTest, ClosesASecuredFolderAtEachCreation) {
                 ->Create(u"name", storage.Ref()),
             ePathNotFound);
   EXPECT_TRUE(services_.tracer->Contains(" (sys error: 3)"));
+
+  fs::create_directory(folder_.path() / "another's");
+  fs::permissions(folder_.path() / "another's", fs::perms(0755));
+  fs::create_directory_symlink("another's", folder_.path() / "link");
+  EXPECT_EQ(MakeIndexed(CLSID_SecuredKeyValueStorageFactoryWithSettings, "link")
+                ->Create(u"name", storage.Ref()),
+            eAccessDenied);
+  EXPECT_EQ(fs::status(folder_.path() / "another's").permissions(), fs::perms(0755));
 }
 
 TEST_F(KeyValueStorageTest, DataSourcesAskTheHostForTheirFactory) {

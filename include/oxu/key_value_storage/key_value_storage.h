@@ -12,6 +12,11 @@
 //   eUnexpected       another storage of this process held a lock for ten seconds
 //   eUnspecified      another process did, or anything else failed in SQLite
 //   eModuleNotFound   dblite.so doesn't lie beside the module
+//
+// A file has the access rights that its folder and the process's umask give it, since there may be
+// readers with fewer rights (kPersistentWal). Whoever can read it can also hold up its writers, with
+// a lock: keep what others must not touch in a folder that is closed to them. SQLite opens no path
+// that is longer than 500 bytes as UTF-8, links resolved.
 #pragma once
 
 #include <cstdint>

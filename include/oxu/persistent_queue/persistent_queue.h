@@ -12,6 +12,9 @@
 //
 // All operations may be called from any thread. They wait up to ten seconds for a lock, and answer
 // eUnspecified for that and every other failure of the database.
+//
+// The file has the access rights that its folder and the process's umask give it. Whoever can read
+// it can also hold up its writers, with a lock; the kit keeps it in a folder of its user alone.
 #pragma once
 
 #include <cstdint>
@@ -33,8 +36,7 @@ inline constexpr oxu::DirectClass CLSID_PersistentQueueUpgrader{0x2CFF7440};
 inline constexpr oxu::result_t sDatabaseRecreated = 0x20000001;
 
 using Message = oxu::vector_t<std::uint8_t>;
-// Names a message until it is acknowledged; a later one may get the same id. But the id of a
-// message that is purged while it is taken goes to none that is pushed through the same factory.
+// Names a message. No later one gets the same id, as long as the database isn't made anew.
 using MessageId = std::int64_t;
 
 struct IProducer : oxu::Interface<0x7C92A48C> {

@@ -20,7 +20,8 @@ enum FileAccess : std::uint32_t {
   kFileDelete = 0x8,
 };
 
-// What others may do while the file is open.
+// What others may do while the file is open. It binds only those who open files here, and doesn't
+// keep out one who reads and shares everything: his reading depends on nobody's lock.
 enum FileShare : std::uint32_t {
   kFileShareRead = 0x1,
   kFileShareWrite = 0x2,
