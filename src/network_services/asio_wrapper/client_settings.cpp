@@ -79,7 +79,11 @@ ConvertedConfig ConvertClientConfig(const ClientEnvironment& environment, ITrace
   network_casablanca::HttpClientSettings& settings = converted.settings;
   settings.httpVersion = config.httpProtocolVersion != kHttp11 ? kHttp2 : kHttp11;
   settings.certificatePurposeOid = config.certOid;
-  if (config.connectionIdleTimeout) settings.connectionIdleTimeout = *config.connectionIdleTimeout;
+  settings.connectionPoolSettings = GetPoolSettings(environment.settings);
+  if (config.connectionIdleTimeout) {
+    settings.connectionIdleTimeout = *config.connectionIdleTimeout;
+    settings.connectionPoolSettings.m_connectionStaleTimeout = *config.connectionIdleTimeout;
+  }
   settings.flags = ConvertFlags(locator, tracer, config.flags);
   settings.dnsResolverSelector =
       SelectResolver(tracer, config.dnsUsage, environment.settings.useSystemDnsResolver);

@@ -20,12 +20,6 @@ using namespace oxu;
 
 namespace {
 
-result_t MapFor(IHttpRequestCallbackA*, result_t code) {
-  return MapCertificateErrorForOlderCallers(code);
-}
-result_t MapFor(IHttpRequestCallbackB*, result_t code) { return MapRevocationNetworkErrors(code); }
-result_t MapFor(IHttpRequestCallbackC*, result_t code) { return code; }
-
 template <class Callback>
 class AsyncHttpRequestController : public Implements<IHttpAsyncOperation2>,
                                    public RequestController {
@@ -47,7 +41,9 @@ class AsyncHttpRequestController : public Implements<IHttpAsyncOperation2>,
 
  private:
   bool HasCallback() const override { return static_cast<bool>(callback_); }
-  result_t MapFailure(result_t result) const override { return MapFor(callback_.get(), result); }
+  result_t MapFailure(result_t result) const override {
+    return MapFailureFor(callback_.get(), result);
+  }
 
   void Report(result_t result, const Response* response) override {
     if (!callback_) return;
@@ -74,6 +70,7 @@ class HttpClientWrapperPpl : public Implements<IHttpRequestSender, IHttpRequestS
       : environment_(std::move(environment)),
         tracer_(MakePrefixTracer("httpcli ppl", environment_.tracer)),
         proxy_(config.proxySettings),
+        keeps_connections_(config.connectionIdleTimeout != 0u),
         observer_(config.connectionObserver),
         certificate_handler_(config.certificateHandler) {
     Trace(tracer_, kTraceInfo) << "HttpClientWrapperPpl " << this;
@@ -85,7 +82,6 @@ class HttpClientWrapperPpl : public Implements<IHttpRequestSender, IHttpRequestS
     }
     const std::vector<CertificateBlob> certificates = converted.caCertificates.GetBlobs();
     settings.caCertificates = certificates;
-    settings.connectionPoolSettings = GetPoolSettings(environment_.settings);
     if (config.clientCertificateAuth)
       settings.clientCertificateAuth = *config.clientCertificateAuth;
 
@@ -192,6 +188,7 @@ class HttpClientWrapperPpl : public Implements<IHttpRequestSender, IHttpRequestS
         environment_, tracer_.get(),
         {url, type, params.connectTimeout, params.requestTimeout, request_body, response_body},
         proxy_);
+    request.keepAlive = keeps_connections_;
     request.maxRedirectsCount = static_cast<std::uint16_t>(params.maxRedirectsCount);
     if (params.authorization.kind != HttpAuthorizationKind::kNone) {
       request.httpAuthorization =
@@ -242,6 +239,7 @@ class HttpClientWrapperPpl : public Implements<IHttpRequestSender, IHttpRequestS
   const ClientEnvironment environment_;
   const ObjectPtr<ITracer> tracer_;
   const optional_t<ProxySettings> proxy_;
+  const bool keeps_connections_;
   const ConnectionObserver observer_;
   const ObjectPtr<ICertificateHandler> certificate_handler_;
   ObjectPtr<AsyncCustomDnsResolverWrapper> resolver_;

@@ -6,6 +6,7 @@
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
 #include "network_services/http/result_codes.h"
+#include "network_services/http/thread_pool_context.h"
 #include "network_services/socket/trace_prefix.h"
 #include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
@@ -125,6 +126,7 @@ void RequestController::CancelAndWaitAll(ITracer* tracer, Pending& pending) {
 result_t RequestController::WaitUntilDone() {
   Trace(tracer_, kTraceInfo) << "-> Wait()";
   if (delivering_thread_ == std::this_thread::get_id()) return eInvalidState;
+  const ScopedPoolWait wait;
   const result_t result = done_.Wait();
   Trace(tracer_, kTraceInfo) << "Wait result " << ResultCodeWithText{result};
   return result == sOk ? sOk : eTimeout;
@@ -132,6 +134,7 @@ result_t RequestController::WaitUntilDone() {
 
 result_t RequestController::WaitUntilDone(std::uint32_t milliseconds) {
   Trace(tracer_, kTraceInfo) << "-> TimedWait " << milliseconds;
+  const ScopedPoolWait wait;
   const result_t result = done_.Wait(milliseconds);
   Trace(tracer_, kTraceInfo) << "Timed Wait result " << ResultCodeWithText{result};
   return result == sOk ? sOk : eTimeout;

@@ -286,6 +286,32 @@ TEST_F(Wrapper, AsksTheCallersResolver) {
   EXPECT_EQ(callback_->result, sOk);
 }
 
+TEST_F(Wrapper, KeepsNoConnectionWithoutTimeToBeIdle) {
+  const ScriptedServer server(Hello());
+  for (const auto& [idle, connections] : {std::pair(60'000, 1u), {0, 3u}}) {
+    config_.connectionIdleTimeout = idle;
+    const auto client = NewClient();
+    for (int i = 0; i < 2; ++i) Get(client, server.Url(), callback_)->Wait();
+    EXPECT_EQ(server.connections(), connections);
+  }
+}
+
+TEST_F(Wrapper, CallbacksMayWaitForOtherRequests) {
+  constexpr int kRequests = 5;  // more than there are threads for callbacks
+  const ScriptedServer server(Hello());
+  const auto client = NewClient();
+  std::vector<ObjectPtr<IHttpAsyncOperation2>> operations;
+  std::vector<ObjectPtr<Callback<IHttpRequestCallbackC>>> others;
+  for (int i = 0; i < kRequests; ++i) {
+    const auto callback = MakeObject<Callback<IHttpRequestCallbackC>>();
+    const auto other = others.emplace_back(MakeObject<Callback<IHttpRequestCallbackC>>());
+    callback->then = [&, other] { Get(client, server.Url(), other)->Wait(); };
+    operations.push_back(Get(client, server.Url(), callback));
+  }
+  for (const auto& operation : operations) operation->Wait();
+  for (const auto& other : others) EXPECT_EQ(other->calls, 1);
+}
+
 TEST_F(Wrapper, ADeprecatedClientsSettersHoldForLaterRequests) {
   const ScriptedServer server(Hello());
   const auto client = NewDeprecatedClient();

@@ -166,7 +166,7 @@ struct HttpClientConfig {
   std::uint32_t multiplexingSupport = 0;
   std::uint32_t serverAuthenticationStrategy = kUseCaCertificates;
   oxu::optional_t<std::uint32_t> connectionIdleTimeout;  // milliseconds; 0: no connection is kept
-  std::uint32_t maximumConnections = kNotSet;
+  std::uint32_t maximumConnections = kNotSet;  // on libcurl, for all clients with the same number
   std::uint32_t redirectProtocols = kNotSet;
   IHttpConnectionObserver* connectionObserver = nullptr;
   ICertificateHandler* certificateHandler = nullptr;

@@ -8,6 +8,7 @@
 #include "network_services/asio_client/client/host_resolution.h"
 #include "network_services/asio_client/client/http_client.h"
 #include "network_services/auth/impersonation.h"
+#include "network_services/http/system_resolver_fallback_cache.h"
 #include "network_services/revocation/contract/async_checker.h"
 #include "network_services/tls/verification_context.h"
 
@@ -38,7 +39,7 @@ struct ClientServices {
       revocation_checker;
   network_services::TlsRequestPolicy tls_policy;  // without what each request adds
   bool trace_protected = false;                   // whether bodies may go to the trace
-  FallbackCache fallback_cache;
+  http::SystemResolverFallbackCache fallback_cache;
 };
 
 }  // namespace network_casablanca

@@ -52,7 +52,9 @@ Step<DnsResolveResult> HostResolution::Resolve(string_t host, bool is_proxy) {
 }
 
 Step<DnsResolveResult> HostResolution::Ask(const string_t& host, bool is_proxy) {
-  if (const auto& custom = client_.settings.customDnsResolver) {
+  const auto& custom = client_.settings.customDnsResolver;
+  ip_t address;
+  if (custom && Failed(ParseIpAddress(host, address))) {  // it may know only names
     Trace(tracer_, kTraceInfo) << "Using custom dns resolver " << custom.get();
     const auto asked = custom->ResolveAsync(host, dns_client::kUseCache, stop_, timeout_);
     DnsResolveResult answer = co_await UntilStopped(asked, stop_);

@@ -1,10 +1,7 @@
 // Which resolver answers for a request: the caller's, the host's DNS client, or the system's.
 #pragma once
 
-#include <mutex>
 #include <optional>
-#include <set>
-#include <string>
 
 #include <oxu/dns_client/resolver.h>
 
@@ -14,27 +11,6 @@
 namespace network_casablanca {
 
 struct ClientServices;
-
-// The hosts that only the system's resolver could find. Any thread may use it.
-class FallbackCache {
- public:
-  bool Contains(const oxu::string_t& host) const {
-    const std::lock_guard guard(mutex_);
-    return hosts_.contains(host);
-  }
-  void Add(const oxu::string_t& host) {
-    const std::lock_guard guard(mutex_);
-    hosts_.insert(host);
-  }
-  void Remove(const oxu::string_t& host) {
-    const std::lock_guard guard(mutex_);
-    hosts_.erase(host);
-  }
-
- private:
-  mutable std::mutex mutex_;
-  std::set<oxu::string_t> hosts_;
-};
 
 class HostResolution {
  public:

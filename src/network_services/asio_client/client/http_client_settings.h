@@ -40,7 +40,7 @@ struct HttpClientSettings {
   network_services::TlsConfig tlsConfig;
   std::uint32_t proxyImpersonationStrategy = 1;  // 1: as the user that makes the client
   std::uint32_t serverAuthenticationStrategy = network_services::kUseCaCertificates;
-  std::optional<std::uint64_t> connectionIdleTimeout;  // only carried: see connectionPoolSettings
+  std::optional<std::uint64_t> connectionIdleTimeout;  // for the trace: see connectionPoolSettings
   // Asked first; an answer without addresses leaves the host to the others.
   oxu::ObjectPtr<dns_client::IDnsResolver> customDnsResolver;
   // In place of the host's.

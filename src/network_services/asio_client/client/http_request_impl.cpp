@@ -5,11 +5,14 @@
 
 #include <cpprest/producerconsumerstream.h>
 
+#include <oxu/runtime/text/parse_decimal.h>
+
 #include "network_services/asio_client/http2/nghttp_error.h"
 #include "network_services/http/error_statistics.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
 #include "network_services/http/printers.h"
+#include "network_services/http/redirects.h"
 #include "network_services/http/result_codes.h"
 #include "network_services/socket/boost_error.h"
 #include "network_services/socket/trace_prefix.h"
@@ -36,6 +39,10 @@ ObjectPtr<ITracer> MakeRequestTracer(ITracer* client, const void* request) {
 
 // Before anything is done with it: its host also goes to resolvers and proxies.
 void CheckTarget(const RequestTarget& target) {
+  const string_view_t port = network::ParseUrl(target.url()).port;
+  if (!port.empty() && !text::ParseDecimal<std::uint16_t>(port)) {
+    ThrowCheckResultFailed(eInvalidUrl);
+  }
   const auto is_plain = [](string_view_t text) {
     return std::ranges::none_of(text, [](unsigned char ch) { return ch <= ' ' || ch == 0x7F; });
   };
@@ -91,6 +98,11 @@ HttpRequestImpl::HttpRequestImpl(std::shared_ptr<ClientServices> client, Request
   CheckTarget(target_);
   http::CheckHeaders(request_.headers);
   if (request_.m_endpoint) ApplyEndpoint();
+  if (!request_.body.input.is_valid()) {
+    http::RemoveHeaders(request_.headers, http::kContentLength);
+  } else if (request_.body.GetSize()) {
+    request_.body.size = upload_.length();
+  }
 
   if (request_.body.output.is_valid()) {
     output_ = request_.body.output.streambuf();
@@ -149,9 +161,7 @@ Step<> HttpRequestImpl::Run() {
 }
 
 string_view_t HttpRequestImpl::GetRedirectLocation() const {
-  const std::uint16_t status = transport_->GetStatusCode();
-  if (status != 301 && status != 302 && status != 307) return {};
-  return FindHeaderValue(transport_->GetResponseHeaders(), "Location");
+  return http::GetFollowedLocation(transport_->GetStatusCode(), transport_->GetResponseHeaders());
 }
 
 Step<bool> HttpRequestImpl::FollowRedirect() {
@@ -178,9 +188,7 @@ Step<bool> HttpRequestImpl::FollowRedirect() {
   }
   ++redirects_;
   Trace(tracer_, kTraceInfo) << "Redirected to " << MaskedUrl{target_.url()};
-  const std::uint32_t protocol =
-      target_.is_https() ? http::kRedirectToHttps : http::kRedirectToHttp;
-  if (!(client_->settings.supportedRedirectProtocols & protocol)) {
+  if (!http::IsRedirectAllowed(target_.is_https(), client_->settings.supportedRedirectProtocols)) {
     ThrowCheckResultFailed(eUnsupportedProtocol);
   }
   CheckTarget(target_);
@@ -241,20 +249,20 @@ http::HttpErrorInfo HttpRequestImpl::MakeErrorInfo(result_t result,
   if (connection_.proxies().empty()) {
     server = transport_ ? transport_->GetRemoteEndpoint() : connection_.GetRemoteEndpoint();
   }
-  const TlsConfig& tls = client_->settings.tlsConfig;
-
-  http::HttpErrorInfo info;
-  info.requestInfo = http::MakeRequestInfo(request_.method, server, target_.url());
-  info.httpClientFeaturesFlags = http::kHttpStackOwn;
-  info.versionId = http::PackVersion(http::GetModuleVersionString());
-  info.overallErrorCode = static_cast<std::uint32_t>(result);
-  info.resultHttpStatusCode =
+  const std::uint16_t status =
       transport_ ? transport_->GetStatusCode() : connection_.tunnel_status();
-  info.proxyAuth = http::ProxyAuthValue(connection_.proxies().current());
-  info.requestInfoFlags =
-      http::MakeRequestInfoFlags(target_.is_https(), transport_ && transport_->IsHttp2(),
-                                 tls.supportedTlsVersion, tls.checkCertificateRevocation);
-  timings_.FillErrorInfo(info);
+  http::HttpErrorInfo info =
+      http::MakeErrorInfo({.stack = http::kHttpStackOwn,
+                           .type = request_.method,
+                           .server = server,
+                           .url = target_.url(),
+                           .https = target_.is_https(),
+                           .http2 = transport_ && transport_->IsHttp2(),
+                           .tls = client_->settings.tlsConfig,
+                           .proxy_auth = http::ProxyAuthValue(connection_.proxies().current()),
+                           .result = result,
+                           .status = status,
+                           .timings = timings_});
   FillLibraryError(info, failure);
   return info;
 }

@@ -62,6 +62,7 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
 
 Step<> RequestConnection::Begin() {
   use_pool_ = true;
+  replaced_new_connection_ = false;
   limit_.Start(request_.connectTimeout);
   co_await proxies_.Load();
 }
@@ -137,18 +138,29 @@ Step<bool> RequestConnection::JoinHttp2Session() {
 }
 
 bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
-  if (transport.IsHttp2()) {
-    if (!transport.WasRefused()) return false;
+  const bool over_http2 = transport.IsHttp2();
+  if (!transport.WasRefused()) {
+    const bool ended = over_http2 ? Failed(http2_->status()) : connection_ != nullptr;
+    const bool was_idle =
+        over_http2 ? joined_http2_session_ : connection_ && connection_->IsReusedFromPool();
+    if (!ended || (!was_idle && !MayReplaceNewConnection())) return false;
+  }
+  if (over_http2) {
     http2_ = {};
     return true;
   }
-  if (!connection_ || !connection_->IsReusedFromPool()) return false;
   Trace(tracer_, kTraceInfo)
       << "reused connection seems to be dead. close it and repeat. resuming connection timeout";
   CloseConnection();
   proxies_.ResetAuthentication();
   use_pool_ = false;
   return true;
+}
+
+// An answer can be lost with a connection that its server ends at once, but then the request has
+// been carried out: only one that may be carried out twice is sent again, and only once.
+bool RequestConnection::MayReplaceNewConnection() {
+  return request_.method != RequestType::kPost && !std::exchange(replaced_new_connection_, true);
 }
 
 ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(

@@ -43,7 +43,7 @@ class RequestConnection {
   oxu::Step<bool> HandleProxyRefusal(const IHttpTransport& proxy);
 
   // After a failure that came before any byte of an answer. True: the peer has refused the request,
-  // or may have closed the connection while it was idle, and there will be another one.
+  // or was just ending the connection, and there will be another one.
   bool ReplaceDeadConnection(const IHttpTransport& transport);
 
   // Whether another request may follow on the connection after this answer.
@@ -71,6 +71,7 @@ class RequestConnection {
   oxu::Step<bool> HandleTunnelAnswer(IHttpTransport& proxy);
   oxu::Step<oxu::ObjectPtr<IHttpTransport>> SendConnectRequest();
 
+  bool MayReplaceNewConnection();
   void TraceAttempt() const;
   oxu::Step<> Connect();
   oxu::Step<> UpgradeToSsl();
@@ -98,6 +99,7 @@ class RequestConnection {
   std::uint32_t attempts_ = 0;
   std::uint16_t tunnel_status_ = 0;
   bool use_pool_ = true;
+  bool replaced_new_connection_ = false;
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   Http2Lease http2_;
   oxu::string_t http2_identity_;       // under which others look for that session

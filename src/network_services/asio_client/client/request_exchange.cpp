@@ -14,7 +14,7 @@ namespace {
 
 // Servers end their sessions after so many requests, and refuse those that came too late: the
 // last of a long queue may hear that from many sessions.
-constexpr int kMostRepeats = 100;
+constexpr int kMostRepeats = 1000;
 
 // For how long a server may leave the rest of a body lying once it has answered.
 constexpr std::uint64_t kMostUnreadMilliseconds = 1000;
@@ -79,7 +79,7 @@ Step<> HttpRequestImpl::SendRequest() {
   body_withheld_ = may_withhold_body_ && upload_.length() != 0 &&
                    (authorization_.ExpectsChallenge() || (to_proxy && proxies.ExpectsChallenge()));
   if (body_withheld_) {
-    request.body.input = {};
+    request.body = {};
     http::RemoveHeaders(request.headers, "Content-Length");
     http::RemoveHeaders(request.headers, "Expect");
     if (to_proxy && proxies.ExpectsChallenge()) {
@@ -192,7 +192,10 @@ Step<bool> HttpRequestImpl::NeedsAnotherAttempt() {
 
 Step<bool> HttpRequestImpl::NeedsAnotherLeg() {
   const std::uint16_t status = transport_->GetStatusCode();
-  if (status == 401) {
+  if (status == 417 && transport_->IsExpect100Continue() &&
+      !HasHeader(request_.headers, "Expect")) {
+    request_.expectsContinue = false;
+  } else if (status == 401) {
     if (!authorization_.TakeChallenge(transport_->GetResponseHeaders())) co_return false;
   } else {
     // Without a challenge, this is the answer to a request that the caller has not made.

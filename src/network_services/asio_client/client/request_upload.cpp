@@ -4,9 +4,9 @@
 #include <memory>
 
 #include <oxu/runtime/text/hex_text.h>
-#include <oxu/runtime/text/parse_decimal.h>
 
 #include "network_services/asio_client/client/client_services.h"
+#include "network_services/http/headers.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_casablanca {
@@ -27,13 +27,7 @@ RequestUpload::RequestUpload(const ClientServices& client, ITracer* tracer,
   source_ = request.body.input.streambuf();
 
   // Bytes beyond what the caller announces would be taken for the next request.
-  const auto announced =
-      text::ParseDecimal<std::uint64_t>(FindHeaderValue(request.headers, "Content-Length"));
-  if (announced) {
-    length_ = announced.value;
-  } else if (source_.has_size()) {
-    length_ = source_.size();
-  }
+  length_ = http::FindContentLength(request.headers).value_or(request.body.GetSize().value_or(0));
   Guarded([&] {
     if (source_.can_seek()) start_ = source_.getpos(std::ios::in);
   });

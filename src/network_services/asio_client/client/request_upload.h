@@ -15,7 +15,8 @@ struct ClientServices;
 
 class RequestUpload {
  public:
-  // The body begins where its stream stands now.
+  // The body begins where its stream stands now. Raises eInvalidArgument for a Content-Length that
+  // is no number.
   RequestUpload(const ClientServices& client, oxu::ITracer* tracer, const RequestSettings& request);
 
   // 0 without a body, and for one that doesn't tell its size.

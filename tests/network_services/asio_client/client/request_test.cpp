@@ -83,11 +83,16 @@ TEST_F(RequestTest, RefusesWhatCannotBeSentBeforeItConnects) {
   const std::pair<RequestSettings, result_t> cases[] = {
       {Get("ftp://127.0.0.1/"), eInvalidArgument},
       {Get("127.0.0.1/a"), eInvalidArgument},
-      {Get(server.Url("/a:[name]")), eInvalidArgument},
-      {Get(server.Url("/a?b:[]&c")), eInvalidArgument},
+      {Get("http://127.0.0.1:[name]/"), eInvalidArgument},
+      {Get("http://127.0.0.1:99999/"), eInvalidUrl},
       {Get(server.Url("/a HTTP/1.1\r\nX: y")), eInvalidArgument},
       {changed([](auto& it) {
          it.headers.push_back({"A", "b\r\nC: d"});
+       }),
+       eInvalidArgument},
+      {changed([&](auto& it) {
+         it = Put(server.Url(), "body");
+         it.headers.push_back({"Content-Length", "many"});
        }),
        eInvalidArgument},
       {changed([&](auto& it) {
@@ -135,6 +140,23 @@ TEST_F(RequestTest, SendsAgainWhenAnIdleConnectionHasDied) {
   ASSERT_EQ(Fetch(server.Url()).status, 200);
   EXPECT_EQ(Fetch(Put(server.Url(), MakeObject<Pipe>("once"))).result, eUnexpectedNetworkError);
   EXPECT_EQ(server.connections(), 3u);
+}
+
+TEST_F(RequestTest, SendsAgainWhatMayBeCarriedOutTwiceWhenANewConnectionEnds) {
+  const struct {
+    RequestType method;
+    std::size_t lost, connections;
+    result_t result;
+  } cases[] = {{RequestType::kGet, 1, 2, sOk},
+               {RequestType::kGet, 9, 2, eUnexpectedNetworkError},
+               {RequestType::kPost, 1, 1, eUnexpectedNetworkError}};
+  for (const auto& test : cases) {
+    ScriptedServer server([&](Peer& peer) {
+      if (peer.ReadRequest() && peer.number() >= test.lost) peer.Send(HttpAnswer(200));
+    });
+    EXPECT_EQ(Fetch(RequestSettings(test.method, server.Url())).result, test.result);
+    EXPECT_EQ(server.connections(), test.connections);
+  }
 }
 
 TEST_F(RequestTest, TakesNothingThatCameUnaskedForAnAnswer) {
@@ -222,6 +244,14 @@ TEST_F(RequestTest, FollowsSomeRedirectsUpToItsLimit) {
   EXPECT_EQ(Fetch(Put(server.Url("/307/1"), MakeObject<Pipe>("once"))).result, eMediaError);
 }
 
+TEST_F(RequestTest, StaysOnItsConnectionWhileItIsRedirected) {
+  ScriptedServer server(AnswerRequests([](const Seen& seen) {
+    return seen.target == "/2" ? HttpAnswer(200) : Redirect(seen.target == "/" ? "/1" : "/2");
+  }));
+  EXPECT_EQ(Fetch(server.Url()).status, 200);
+  EXPECT_EQ(server.connections(), 1u);
+}
+
 TEST_F(RequestTest, RedirectsOnlyToAllowedProtocols) {
   settings_.supportedRedirectProtocols = http::kRedirectToHttps;
   ScriptedServer server(Always(Redirect("/again")));
@@ -248,6 +278,28 @@ TEST_F(RequestTest, LeavesSecretsBehindOnARedirectToAnotherServer) {
   EXPECT_EQ(there.Header("Host"), "127.0.0.1:" + std::to_string(second.port()));
   EXPECT_FALSE(services_.tracer->Contains("dGVzdDoxMjPCow"));
   EXPECT_FALSE(services_.tracer->Contains("url-secret"));
+}
+
+TEST_F(RequestTest, LogsOnWithTheCredentialsOfItsAddress) {
+  ScriptedServer server(Always(HttpAnswer(200)));
+  const std::pair<const char*, std::optional<std::string>> cases[] = {
+      {"Aladdin:open%20sesame", "Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ=="},
+      {"Aladdin", "Basic QWxhZGRpbjo="},
+      {"100%:%4", "Basic MTAwJTolNA=="},
+      {"", std::nullopt}};
+  for (const auto& [user, header] : cases) {
+    const std::string at = *user ? "@" : "";
+    EXPECT_EQ(Fetch(server.Url("/", user + at + "127.0.0.1")).status, 200);
+    EXPECT_EQ(server.Requests().back().Header("Authorization"), header);
+  }
+}
+
+TEST_F(RequestTest, SendsALargeBodyUnaskedToAServerThatKnowsNoExpect) {
+  ScriptedServer server([](Peer& peer) {
+    if (peer.ReadHead()->Header("Expect")) return void(peer.Send(HttpAnswer(417)));
+    peer.Send(HttpAnswer(200, std::to_string(peer.Read(11 << 20).size())));
+  });
+  EXPECT_EQ(Fetch(Put(server.Url(), std::string(11 << 20, 'x'))).body, std::to_string(11 << 20));
 }
 
 TEST_F(RequestTest, AnswersAnNtlmChallengeOnceAndKeepsThatConnectionToItself) {

@@ -3,6 +3,7 @@
 #include <openssl/ssl.h>
 
 #include <oxu/network_services/tls/https_errors.h>
+#include <oxu/runtime/value/byte_order.h>
 
 #include "client_fixture.h"
 #include "network_services/revocation/contract/async_checker.h"
@@ -111,6 +112,46 @@ TEST_F(TlsTest, LeavesTheContextToACallbackInPlaceOfItsOwnChecks) {
       SSL_CTX_set_verify(context, mode, nullptr);
     };
     EXPECT_EQ(Fetch(server.Url()).result, result);
+  }
+}
+
+TEST_F(TlsTest, SendsAgainWhatMeetsADyingConnection) {
+  // Each connection ends a moment after its answer, in one way or the other.
+  ScriptedServer server(Tls(), [](Peer& peer) {
+    while (peer.ReadRequest()) {
+      peer.Send(HttpAnswer(200, "x"));
+      std::this_thread::sleep_for(std::chrono::microseconds(peer.number() % 40 * 50));
+      if (peer.number() % 4 == 0) return;
+      if (peer.number() % 4 == 1) return peer.Reset();
+    }
+  });
+  for (int i = 0; i < 300; ++i) {
+    EXPECT_EQ(Fetch(server.Url()).result, sOk) << i;
+    std::this_thread::sleep_for(std::chrono::microseconds(i % 7 * 300));
+  }
+}
+
+TEST_F(TlsTest, SendsAgainWhatMeetsADyingHttp2Session) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  for (const bool reset : {false, true}) {
+    // The first connection ends with its second request unanswered.
+    ScriptedServer server(tls, [&](Peer& peer) {
+      peer.Read(std::string_view("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n").size());
+      peer.Send(std::string("\0\0\0\4\0\0\0\0\0", 9));
+      for (int answers = 0;;) {
+        const std::string head = peer.Read(9);
+        if (head.size() < 9) return;
+        peer.Read(FromBigEndian(head.substr(0, 3)));
+        if (head[3] != 1) continue;  // HEADERS
+        if (peer.number() == 0 && answers++ == 1) break;
+        peer.Send(std::string("\0\0\1\1\5", 5) + head.substr(5) + "\x88");
+      }
+      if (reset) peer.Reset();
+    });
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Fetch(server.Url()).status, 200);
+    EXPECT_EQ(server.connections(), 2u);
   }
 }
 

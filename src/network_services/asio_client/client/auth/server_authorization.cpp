@@ -1,6 +1,7 @@
 #include "network_services/asio_client/client/auth/server_authorization.h"
 
 #include "network_services/asio_client/client/auth/basic_authorization.h"
+#include "oxu/runtime/trace/boundary.h"
 
 namespace network_casablanca {
 
@@ -10,7 +11,12 @@ using namespace network_services;
 ServerAuthorization::ServerAuthorization(const ClientServices& client, ITracer* tracer,
                                          const RequestSettings& request, string_view_t host)
     : tracer_(tracer) {
-  if (!request.httpAuthorization) return;
+  if (!request.httpAuthorization) {
+    if (!HasHeader(request.headers, "Authorization")) {
+      basic_ = MakeBasicAuthorization(network::ParseUrl(request.url));
+    }
+    return;
+  }
   const auto& [type, user_name, password] = *request.httpAuthorization;
   if (HasHeader(request.headers, "Authorization")) {
     ThrowCheckResultFailedWithMessage(eInvalidArgument,
@@ -44,7 +50,12 @@ bool ServerAuthorization::TakeChallenge(const HttpHeaders& headers) {
 }
 
 Step<> ServerAuthorization::Prepare() {
-  if (parameters_ && !exchange_) exchange_ = co_await TokenExchange::Begin(*parameters_);
+  if (!parameters_ || exchange_) co_return;
+  try {
+    exchange_ = co_await TokenExchange::Begin(*parameters_);
+  } catch (const CheckFailedException&) {
+    TraceCurrentException(tracer_, nullptr);
+  }
 }
 
 void ServerAuthorization::AddHeader(HttpHeaders& headers) {

@@ -24,7 +24,8 @@ class ServerAuthorization {
   // Of an answer with status 401. True: the request is to be sent again, on the same connection.
   bool TakeChallenge(const HttpHeaders& headers);
 
-  // Before each sending.
+  // Before each sending. Without a ticket for instance there is nothing to say, and the server's
+  // answer to that is the caller's.
   oxu::Step<> Prepare();
   void AddHeader(HttpHeaders& headers);
 
