@@ -312,13 +312,6 @@ TEST_F(Connections, AnObjectByValueIsBuiltAnew) {
   offered->Set<IAccessModeIO>(MakeObject<Note>(MarshalledState{77, {9}, {pattern}}));
   const auto copy = Remote<IAccessModeIO>();
   EXPECT_EQ(copy->SetAccessMode(0), sOk);
-  // A file takes eight bytes of the message, and much more as a proxy.
-  remoting::FileList files(900'000);
-  std::ranges::fill(files, pattern);
-  offered->Set<IAccessModeIO>(MakeObject<Note>(MarshalledState{77, {9}, std::move(files)}));
-  ObjectPtr<IAccessModeIO> too_large;
-  EXPECT_EQ(GetInterface(client->PeerServices().get(), too_large), eOutOfMemory);
-
   client->Close();
   std::uint32_t number = 0;
   EXPECT_EQ(copy->GetAccessMode(&number), sOk);
@@ -326,6 +319,33 @@ TEST_F(Connections, AnObjectByValueIsBuiltAnew) {
   EXPECT_EQ(copy->Reserved(&number), sOk);
   EXPECT_EQ(number, 77u);
   EXPECT_EQ(copy->SetAccessMode(0), eSessionClosed);
+}
+
+// A file takes eight bytes of the message, and much more as a proxy.
+TEST_F(Connections, AnObjectByValueMayNotHaveTooManyFiles) {
+  Connect();
+  const auto answer = [this](const std::vector<std::uint32_t>& body) {
+    FrameHeader header;
+    ASSERT_EQ(read(ends[0], &header, sizeof(header)), ssize_t{sizeof(header)});
+    std::vector<char> request(header.size);
+    ASSERT_EQ(read(ends[0], request.data(), header.size), ssize_t{header.size});
+    header = {.kind = FrameKind::kReply,
+              .size = static_cast<std::uint32_t>(body.size() * sizeof(body[0])),
+              .call = header.call};
+    ASSERT_EQ(write(ends[0], &header, sizeof(header)), ssize_t{sizeof(header)});
+    ASSERT_EQ(write(ends[0], body.data(), header.size), ssize_t{header.size});
+  };
+  std::jthread peer([&] {
+    constexpr std::uint32_t kFiles = 900'000;
+    answer({0, 5, remoting::kHandleOfWholeObject >> 32});
+    std::vector<std::uint32_t> state(1 + 2 * kFiles, 7);
+    state[0] = kFiles;
+    answer(state);
+  });
+  ObjectPtr<IAccessModeIO> object;
+  EXPECT_EQ(GetInterface(client->PeerServices().get(), object), eOutOfMemory);
+  peer.join();
+  close(ends[0]);
 }
 
 TEST_F(Connections, TheModulesOwnServicesWorkFromAfar) {
