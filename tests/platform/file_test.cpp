@@ -1,9 +1,11 @@
 #include "platform/files/file.h"
 
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <fstream>
 #include <limits>
 #include <set>
 #include <thread>
@@ -107,6 +109,69 @@ TEST_F(FileTest, ThatIsReplacedStaysItsOwners) {
   ASSERT_EQ(stat(native.c_str(), &status), 0);
   EXPECT_EQ(status.st_uid, 12345u);
   EXPECT_EQ(status.st_gid, 23456u);
+}
+
+// One that a process left when it died is gone after the next save, one of a living process stays.
+TEST_F(FileTest, DraftsOfTheDeadGo) {
+  const std::u16string path = folder.Write("file", "old");
+  const std::u16string left = folder.Write("file.0123456789abcdef.draft", "");
+  const std::u16string living = folder.Write("file.fedcba9876543210.draft", "");
+  const std::u16string other = folder.Write("file.0123456789abcdef", "a user's own");
+  File draft;
+  ASSERT_EQ(draft.Open(living, kReadWrite | kShareAll, kOpenExisting), kNoError);
+  ASSERT_EQ(draft.LockRange(std::uint64_t{1} << 62, 1, File::Lock::kExclusive, false), kNoError);
+  ASSERT_EQ(ReplaceFile(path, "new"), kNoError);
+  FileInformation ignored;
+  EXPECT_EQ(GetFileInformation(left, &ignored), kFileNotFound);
+  EXPECT_EQ(GetFileInformation(living, &ignored), kNoError);
+  EXPECT_EQ(GetFileInformation(other, &ignored), kNoError);
+}
+
+TEST_F(FileTest, ThatIsReplacedIsTheOneThatWasNamed) {
+  const std::filesystem::path& root = folder.path();
+  std::string content;
+
+  // A link may lead to where nothing is yet.
+  std::filesystem::create_directory(root / "real");
+  std::filesystem::create_symlink("real/settings", root / "link");
+  ASSERT_EQ(ReplaceFile(folder.Name("link"), "new"), kNoError);
+  EXPECT_TRUE(std::filesystem::is_symlink(root / "link"));
+  EXPECT_EQ(ReadWholeFile(folder.Name("real/settings"), &content), kNoError);
+  EXPECT_EQ(content, "new");
+
+  // What is no file stays what it is.
+  ASSERT_EQ(mkfifo((root / "pipe").c_str(), 0600), 0);
+  EXPECT_EQ(ReplaceFile(folder.Name("pipe"), "new"), kAccessDenied);
+  EXPECT_TRUE(std::filesystem::is_fifo(root / "pipe"));
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make devices and be another user";
+  ASSERT_EQ(mknod((root / "null").c_str(), S_IFCHR | 0600, makedev(1, 3)), 0);
+  EXPECT_EQ(ReplaceFile(folder.Name("null"), "new"), kNoError);
+  EXPECT_TRUE(std::filesystem::is_character_file(root / "null"));
+
+  // A folder of somebody else's takes no new file, but the one in it may be this user's.
+  const std::u16string theirs = folder.Write("real/theirs", "something longer");
+  std::filesystem::permissions(root, std::filesystem::perms(0755));
+  std::filesystem::permissions(root / "real", std::filesystem::perms(0755));
+  std::filesystem::permissions(root / "real/theirs", std::filesystem::perms(0666));
+  ASSERT_EQ(seteuid(65534), 0);
+  const Error error = ReplaceFile(theirs, "new");
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_EQ(error, kNoError);
+  EXPECT_EQ(ReadWholeFile(theirs, &content), kNoError);
+  EXPECT_EQ(content, "new");
+}
+
+// The kernel hands its own files out a page at a time.
+TEST_F(FileTest, OfTheKernelIsReadToItsEnd) {
+  std::string content;
+  ASSERT_EQ(ReadWholeFile(u"/proc/kallsyms", &content), kNoError);
+  std::string expected;
+  std::ifstream file("/proc/kallsyms");
+  for (char part[100]; file.read(part, sizeof part) || file.gcount() > 0;) {
+    expected.append(part, static_cast<std::size_t>(file.gcount()));
+  }
+  ASSERT_GT(expected.size(), 10000u);
+  EXPECT_TRUE(content == expected);
 }
 
 TEST_F(FileTest, ShareModes) {

@@ -27,6 +27,13 @@ Error TransferError(int descriptor) {
   return native == EBADF && descriptor >= 0 ? kAccessDenied : TranslateErrno(native);
 }
 
+// Files that the kernel writes as they are read come a page at a time, so a short read isn't their
+// end. What waits in a pipe or a terminal is all that there is for now.
+bool MayHaveMore(int descriptor) {
+  struct stat status;
+  return fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);
+}
+
 template <class Call>
 Error ReadAll(int descriptor, std::size_t size, std::size_t* read, Call call) {
   *read = 0;
@@ -35,7 +42,7 @@ Error ReadAll(int descriptor, std::size_t size, std::size_t* read, Call call) {
     const ssize_t got = RetryInterrupted([&] { return call(*read, part); });
     if (got < 0) return TransferError(descriptor);
     *read += static_cast<std::size_t>(got);
-    if (static_cast<std::size_t>(got) < part) break;
+    if (got == 0 || (static_cast<std::size_t>(got) < part && !MayHaveMore(descriptor))) break;
   }
   return kNoError;
 }

@@ -1,13 +1,14 @@
 #include "platform/files/whole_file.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <charconv>
+#include <climits>
 #include <cstdint>
 #include <cstdio>
-#include <cstdlib>
 #include <iterator>
 #include <utility>
 
@@ -22,6 +23,13 @@ namespace {
 
 constexpr char kOpenFiles[] = "/proc/self/fd/";
 
+// A draft is called after the file that it is for, with these and a number of 16 digits between. Its
+// process holds a lock on a byte beyond any content, by which others know that it is alive.
+constexpr std::string_view kDraftMark = ".";
+constexpr std::string_view kDraftSuffix = ".draft";
+constexpr std::size_t kDraftDigits = 16;
+constexpr std::uint64_t kLivingByte = std::uint64_t{1} << 62;
+
 // New content on its way to a path. It has no name until it is whole, where the file system allows
 // that, so that a process that dies meanwhile leaves nothing behind.
 class Draft {
@@ -31,9 +39,12 @@ class Draft {
     if (folder_.empty()) folder_ = "./";
     std::uint64_t unique;
     RandomBytes(&unique, sizeof unique);
-    char digits[16];
-    name_ = path_ + '.';
-    name_.append(digits, std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr);
+    char digits[kDraftDigits];
+    const auto length = std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr - digits;
+    name_ = path_;
+    name_ += kDraftMark;
+    name_.append(kDraftDigits - static_cast<std::size_t>(length), '0').append(digits, length);
+    name_ += kDraftSuffix;
   }
   ~Draft() {
     if (is_named_) unlink(name_.c_str());
@@ -48,6 +59,7 @@ class Draft {
       if (!file_.is_open()) return TranslatePathErrno(errno, name_.c_str());
       is_named_ = true;
     }
+    (void)file_.LockRange(kLivingByte, 1, File::Lock::kExclusive, false);  // some systems have none
     struct stat former;
     if (stat(path_.c_str(), &former) == 0) {
       KeepOwner(former);
@@ -69,6 +81,7 @@ class Draft {
     }
     if (rename(name_.c_str(), path_.c_str()) != 0) return TranslatePathErrno(errno, path_.c_str());
     is_named_ = false;
+    RemoveLeftDrafts();
     File folder(open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     return folder.is_open() ? folder.Flush() : LastError().number();
   }
@@ -80,12 +93,67 @@ class Draft {
            fchown(file_.descriptor(), static_cast<uid_t>(-1), former.st_gid) == 0;
   }
 
+  // Those of processes that died between naming and renaming theirs.
+  void RemoveLeftDrafts() const {
+    const std::string beginning = path_.substr(path_.rfind('/') + 1).append(kDraftMark);
+    DIR* const folder = opendir(folder_.c_str());
+    if (!folder) return;
+    while (const dirent* const entry = readdir(folder)) {
+      const std::string_view name = entry->d_name;
+      if (name.size() != beginning.size() + kDraftDigits + kDraftSuffix.size() ||
+          !name.starts_with(beginning) || !name.ends_with(kDraftSuffix)) {
+        continue;
+      }
+      File draft(openat(dirfd(folder), entry->d_name,
+                        O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+      if (draft.is_open() &&
+          draft.LockRange(kLivingByte, 1, File::Lock::kExclusive, false) == kNoError) {
+        unlinkat(dirfd(folder), entry->d_name, 0);
+      }
+    }
+    closedir(folder);
+  }
+
   const std::string path_;
   std::string folder_;
   std::string name_;  // beside the path, and nobody else's
   File file_;
   bool is_named_ = false;
 };
+
+// Leads to what the path names in the end, which may not be there yet.
+Error FollowLinks(std::string* path) {
+  constexpr int kMostLinks = 40;  // as the system has it
+  char target[PATH_MAX];
+  for (int links = 0; links < kMostLinks; ++links) {
+    const ssize_t length = readlink(path->c_str(), target, sizeof target);
+    if (length < 0) return kNoError;
+    if (target[0] == '/') path->clear();
+    path->resize(path->rfind('/') + 1);
+    path->append(target, static_cast<std::size_t>(length));
+  }
+  return kCannotResolveName;
+}
+
+// For a device, and for a file whose place no other can take. A process that dies meanwhile leaves
+// a mixture of both contents.
+Error WriteInto(const std::string& path, std::string_view content) {
+  File file(open(path.c_str(), O_WRONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
+  if (!file.is_open()) return TranslatePathErrno(errno, path.c_str());
+  struct stat status;
+  if (fstat(file.descriptor(), &status) != 0) return LastError().number();
+  const bool is_file = S_ISREG(status.st_mode);
+  // A full disk must show before anything is overwritten.
+  const auto size = static_cast<off_t>(content.size());
+  if (is_file && fallocate(file.descriptor(), FALLOC_FL_KEEP_SIZE, 0, size) != 0) {
+    if (const LastError error; error.number() == kDiskFull) return error.number();
+  }
+  std::size_t written;
+  if (const Error error = file.Write(content.data(), content.size(), &written)) return error;
+  if (!is_file) return kNoError;
+  if (const Error error = file.SetSize(content.size())) return error;
+  return file.Flush();
+}
 
 }  // namespace
 
@@ -100,22 +168,26 @@ Error ReadWholeFile(std::u16string_view path, std::string* content) {
     std::size_t read = 0;
     const Error error = file.Read(content->data() + length, kStep, &read);
     content->resize(length + read);
-    if (error || read < kStep) return error;
+    if (error || read == 0) return error;
   }
 }
 
 Error ReplaceFile(std::u16string_view path, std::string_view content) {
   std::string native;
   if (const Error error = NativePath(path, &native)) return error;
-  if (char* const target = realpath(native.c_str(), nullptr)) {
-    native = target;
-    std::free(target);
-    if (access(native.c_str(), W_OK) != 0) return LastError().number();
-  }
+  if (const Error error = FollowLinks(&native)) return error;
+  struct stat former;
+  const bool exists = stat(native.c_str(), &former) == 0;
+  if (exists && access(native.c_str(), W_OK) != 0) return LastError().number();
   const WriteSignalsHeld signal;
-  Draft draft(std::move(native));
-  if (const Error error = draft.Write(content)) return error;
-  return draft.Publish();
+  if (exists && !S_ISREG(former.st_mode)) {
+    return S_ISCHR(former.st_mode) ? WriteInto(native, content) : kAccessDenied;
+  }
+  Draft draft(native);
+  Error error = draft.Write(content);
+  if (!error) error = draft.Publish();
+  const bool is_refused = error == kAccessDenied || error == kWriteProtected || error == kBusy;
+  return exists && is_refused ? WriteInto(native, content) : error;
 }
 
 }  // namespace oxu::platform

@@ -100,7 +100,7 @@ result_t XmlStorageFactory::CreateFromFile(const wstring_t* path, bool read_only
   return MakeStorage(tracer_, path, out, [&] {
     auto document = std::make_shared<XmlDocument>(tracer_, read_only, *path);
     ObjectPtr<IIO> file;
-    const result_t result = OpenFileAsIo(*path, platform::kAccessRead | platform::kShareRead,
+    const result_t result = OpenFileAsIo(*path, platform::kAccessRead | platform::kShareAll,
                                          platform::kOpenExisting, file);
     if (result == eFileNotFound) {
       CreateRoot(*document);
