@@ -30,10 +30,11 @@ namespace revocation = certificate_revocation_checker;
 namespace {
 
 // All of them but the CA certificates.
-TlsOptions OptionsOf(const TlsSettings& settings) {
+TlsOptions OptionsOf(const TlsSettings& settings, bool allows_tls10) {
   return {.config = settings.config,
           .strategy = settings.strategy,
           .skip_host_name_check = settings.skip_host_name_check,
+          .allows_tls10 = allows_tls10,
           .purpose_oid = settings.purpose_oid,
           .client_certificate = settings.client_certificate};
 }
@@ -62,10 +63,13 @@ void Start(HttpAsyncOperationController& controller, Operation** out,
 HttpClientImpl::HttpClientImpl(oxu::IServiceLocator* locator, oxu::IObject* factory,
                                Facades facades, ClientSettings settings,
                                dns_client::IHostResolver2* dns_resolver)
-    : ObjectBase(locator), factory_(factory), facades_(std::move(facades)) {
+    : ObjectBase(locator),
+      factory_(factory),
+      facades_(std::move(facades)),
+      allows_tls10_(IsFeatureTrue(locator, tracer(), kAllowTls10Flag)) {
   Trace(tracer(), kTraceInfo) << kTag << "HttpClientImpl " << this << " factory " << factory;
   settings.resolvers.SetDnsResolver(dns_resolver, IsFeatureTrue(locator, tracer(), kAsyncDnsFlag));
-  settings.tls = std::make_shared<TlsSettings>(tracer(), TlsOptions());
+  settings.tls = std::make_shared<TlsSettings>(tracer(), TlsOptions{.allows_tls10 = allows_tls10_});
   settings_ = std::make_shared<ClientSettings>(std::move(settings));
 }
 
@@ -93,7 +97,7 @@ result_t HttpClientImpl::Update(Change change) {
 template <class Change>
 result_t HttpClientImpl::UpdateTls(Change change) {
   return Update([&](ClientSettings& settings) {
-    TlsOptions options = OptionsOf(*settings.tls);
+    TlsOptions options = OptionsOf(*settings.tls, allows_tls10_);
     change(options, settings);
     const auto tls = std::make_shared<TlsSettings>(tracer(), options);
     tls->ca_certificates = ca_.certificates;

@@ -156,6 +156,7 @@ class HttpClientImpl
 
   const oxu::ObjectPtr<oxu::IObject> factory_;
   const Facades facades_;
+  const bool allows_tls10_;
   ClientCaches caches_;
 
   mutable std::mutex mutex_;

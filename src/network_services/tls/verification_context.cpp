@@ -134,6 +134,7 @@ void TlsVerificationContext::SetupSslContext(SSL_CTX* context, const oxu::ip_end
 
   const TlsSettings& settings = *policy_.trust.settings;
   SetTlsVersion(context, settings.config.supportedTlsVersion);
+  if (settings.allows_tls10) AllowTls10(context);
   if (settings.client_certificate && policy_.cryptor) {
     SetupClientCertificate(tracer_, context, *settings.client_certificate, *policy_.cryptor);
   }

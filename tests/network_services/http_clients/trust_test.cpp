@@ -151,6 +151,18 @@ TEST_P(EitherStack, SpeaksOnlyTheConfiguredVersionsAndSuites) {
   EXPECT_THAT(with(kTls12, BulkEncryption::kAes128, Digest::kSha256), EndsWith(eSslConnectError));
 }
 
+TEST_P(EitherStack, SpeaksTls10OnlyWhenTheHostAllowsIt) {
+  const Nginx server(NginxWith(root_.Issue(),
+                               "ssl_protocols TLSv1; ssl_ciphers DEFAULT@SECLEVEL=0;"
+                               "location / { return 200 $ssl_protocol; }"));
+  EXPECT_THAT(Send(MakeClient(), server.HttpsUrl()), EndsWith(eSslConnectError));
+  host_->flags().Set(kAllowTls10Flag, "true");
+  EXPECT_EQ(Send(MakeClient(), server.HttpsUrl()).body, "TLSv1");
+  HttpClientConfig modern = Config();
+  modern.tlsConfig.supportedTlsVersion = kTls12;
+  EXPECT_THAT(Send(MakeClient(modern), server.HttpsUrl()), EndsWith(eSslConnectError));
+}
+
 TEST_P(EitherStack, JudgesByTheTrustedTime) {
   struct NextYear : Implements<ITrustedTimeProvider> {
     result_t GetTrustedTime(datetime_t* time) override {

@@ -399,6 +399,20 @@ TEST_F(VerificationTest, AHandlerThatRaisesRefuses) {
   EXPECT_EQ(client.tls->certificate_error(), eInvalidPeerCertificate);
 }
 
+TEST_F(VerificationTest, SpeaksTls10OnlyWhereItIsAllowedAndTakesNoWeakCertificateThere) {
+  const auto strong = ca_.Issue({.rsa_bits = 2048}), weak = ca_.Issue({.rsa_bits = 1024});
+  const auto speaks = [&](const TestCertificate& certificate, const TlsOptions& options) {
+    const SslContextPtr server = MakeServer(certificate);
+    SSL_CTX_set_min_proto_version(server.get(), TLS1_VERSION);
+    SSL_CTX_set_max_proto_version(server.get(), TLS1_VERSION);
+    return Client(tracer_, TrustingRoot(options)).Handshake(server);
+  };
+  EXPECT_FALSE(speaks(strong, {}));
+  EXPECT_TRUE(speaks(strong, {.allows_tls10 = true}));
+  EXPECT_FALSE(speaks(strong, {.config = {.supportedTlsVersion = kTls12}, .allows_tls10 = true}));
+  EXPECT_FALSE(speaks(weak, {.allows_tls10 = true}));
+}
+
 TEST_F(VerificationTest, NamesNoAddressAndNoFinalDotToTheServer) {
   constexpr std::pair<const char*, const char*> kNames[] = {
       {"app.test", "app.test"}, {"App.Test.", "app.test"}, {"127.0.0.1", nullptr},

@@ -84,8 +84,11 @@ OXU_RECORD(CertificateSignatureAlgorithm, 0xA96013D7, signatureEncryptionAlgorit
            signatureAlgorithm);
 static_assert(sizeof(CertificateSignatureAlgorithm) == 2);
 
-// The lowest version that is spoken. The system's OpenSSL may demand more.
+// The lowest version that is spoken. kTls10 is what a TlsConfig has that nobody has touched, so TLS
+// 1.0 and 1.1 are spoken only in a host whose flag kAllowTls10Flag is "true".
 enum TlsVersion : std::uint8_t { kTls10 = 0, kTls12 = 12, kTls13 = 13 };
+
+inline constexpr char kAllowTls10Flag[] = "HttpClient.AllowTls10";
 
 struct TlsConfig {
   // The smallest keys that the server's certificates may have, in bytes; 0 for no limit.

@@ -34,6 +34,8 @@ std::shared_ptr<const TlsSettings> MakeTlsSettings(const ClientServices& client)
                                 .ca_certificates = settings.caCertificates,
                                 .strategy = settings.serverAuthenticationStrategy,
                                 .skip_host_name_check = client.HasFlag(http::kSkipCheckCertSubject),
+                                .allows_tls10 = IsFeatureTrue(client.locator.get(), client.tracer,
+                                                              kAllowTls10Flag),
                                 .purpose_oid = settings.certificatePurposeOid,
                                 .client_certificate = settings.clientCertificateAuth});
 }

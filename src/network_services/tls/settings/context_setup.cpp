@@ -51,6 +51,20 @@ void SetTlsVersion(SSL_CTX* context, std::uint8_t version) {
   }
 }
 
+void AllowTls10(SSL_CTX* context) {
+  const std::intptr_t level = SSL_CTX_get_security_level(context);
+  SSL_CTX_set_security_level(context, 0);
+  // OpenSSL would judge certificates by that level too.
+  SSL_CTX_set_cert_verify_callback(
+      context,
+      [](X509_STORE_CTX* store, void* level) {
+        X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(store),
+                                         static_cast<int>(reinterpret_cast<std::intptr_t>(level)));
+        return X509_verify_cert(store);
+      },
+      reinterpret_cast<void*>(level));
+}
+
 void SetupClientCertificate(oxu::TracerRef tracer, SSL_CTX* context,
                             const ClientCertificateAuth& client, oxu::IMemoryCryptor& cryptor) {
   const ErrorScope errors;

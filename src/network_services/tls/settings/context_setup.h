@@ -15,6 +15,10 @@ namespace network_services {
 // eNotSupported for a value that is no TlsVersion.
 void SetTlsVersion(SSL_CTX* context, std::uint8_t version);
 
+// TLS 1.0 and 1.1, which the system's OpenSSL refuses, with all that belongs to them; certificates
+// are judged as ever. After SetTlsVersion.
+void AllowTls10(SSL_CTX* context);
+
 // With its issuers, as far as they are given too. eInvalidPeerCertificate when the certificate or
 // its key can't be used.
 void SetupClientCertificate(oxu::TracerRef tracer, SSL_CTX* context,

@@ -12,8 +12,8 @@ std::string DigestOf(const TlsSettings& settings) {
   PolicyDigest digest;
   digest << config.certificateRsaPublicKeySize << config.certificateECDSAPublicKeySize
          << config.supportedTlsVersion << config.checkCertificateRevocation << settings.strategy
-         << settings.skip_host_name_check << settings.purpose_oid << settings.cipher_list
-         << settings.curves_list << settings.signature_algorithms.size();
+         << settings.skip_host_name_check << settings.allows_tls10 << settings.purpose_oid
+         << settings.cipher_list << settings.curves_list << settings.signature_algorithms.size();
   for (const int nid : settings.signature_algorithms) digest << nid;
   digest << settings.ca_certificates.size();
   for (const auto& certificate : settings.ca_certificates) {
@@ -32,6 +32,7 @@ TlsSettings::TlsSettings(oxu::TracerRef tracer, const TlsOptions& options)
     : config(options.config),
       strategy(options.strategy),
       skip_host_name_check(options.skip_host_name_check),
+      allows_tls10(options.allows_tls10 && config.supportedTlsVersion == kTls10),
       purpose_oid(options.purpose_oid.begin(), options.purpose_oid.end()),
       client_certificate(options.client_certificate),
       signature_algorithms(ConvertSignatureAlgorithms(config.serverCertificateSignatureAlgorithms)),

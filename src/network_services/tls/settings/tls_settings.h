@@ -22,6 +22,7 @@ struct TlsOptions {
   oxu::range_t<const CertificateBlob*> ca_certificates = {};
   std::uint32_t strategy = kUseCaCertificates;  // ServerAuthenticationStrategy
   bool skip_host_name_check = false;
+  bool allows_tls10 = false;           // where the configuration's lowest version is kTls10
   oxu::byte_range_t purpose_oid = {};  // DER; an extended key usage that the server must have
   std::optional<ClientCertificateAuth> client_certificate = {};
 };
@@ -41,6 +42,7 @@ struct TlsSettings {
   TlsConfig config;
   std::uint32_t strategy;
   bool skip_host_name_check;
+  bool allows_tls10;
   oxu::bytes_t purpose_oid;
   std::optional<ClientCertificateAuth> client_certificate;
 
