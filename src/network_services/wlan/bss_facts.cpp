@@ -10,7 +10,7 @@ using platform::WirelessBss;
 
 namespace {
 
-// Both tables begin with the best.
+// Numbers of the suites of IEEE 802.11, and of those that WPA had before it: the best first.
 struct KeyManagement {
   std::uint8_t suite;
   Authentication authentication;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "network_services/wlan/bss_facts.h"
 #include "network_services/wlan/wlan_info_provider.h"
 #include "platform/network/adapters.h"
 #include "recorded_kernel.h"
@@ -118,6 +119,47 @@ TEST_F(SystemWlanApiTest, TellsOfLinksAndScansUntilItIsToldToStop) {
   }
   ASSERT_EQ(api_->WlanRegisterNotification(handle_, 0, nullptr, nullptr), 0u);
   EXPECT_TRUE(events.empty());
+}
+
+TEST(BssFactsTest, TellsTheBestProtectionThatIsOffered) {
+  const struct {
+    bool needs_key;
+    std::vector<std::uint8_t> elements;
+    Authentication authentication;
+    Cipher cipher;
+  } cases[] = {
+      {false, {}, kOpen, kNoCipher},
+      {true, {}, kOpen, kWep},
+      // Its lists may be missing, cut off or longer than the element.
+      {true, {48, 2, 1, 0}, kRsna, kCcmp},
+      {true, {48, 12, 1, 0, 0, 15, 172, 2, 1, 0, 0, 15, 172, 0}, kRsna, kTkip},
+      {true, {48, 9, 1, 0, 0, 15, 172, 4, 255, 255, 0}, kRsna, kCcmp},
+      // Two ciphers, and a password or a server.
+      {true,
+       {48, 24, 1,  0,   0, 15, 172, 2, 2,  0,   0, 15, 172,
+        2,  0,  15, 172, 8, 2,  0,   0, 15, 172, 2, 0,  15},
+       kRsnaPsk,
+       Cipher{8}},
+      {true,
+       {48, 26, 1,   0, 0, 15, 172, 2,  2,   0, 0, 15, 172, 2,
+        0,  15, 172, 4, 2, 0,  0,   15, 172, 2, 0, 15, 172, 5},
+       kRsna,
+       kCcmp},
+      {true, {48, 18, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 18}, kOwe, kCcmp},
+      // Another vendor's element first.
+      {true,
+       {221, 4,   0, 80, 242, 2, 221, 22,  0, 80, 242, 1, 1,  0,   0,
+        80,  242, 2, 1,  0,   0, 80,  242, 2, 1,  0,   0, 80, 242, 1},
+       kWpa,
+       kTkip}};
+  for (const auto& bss : cases) {
+    SCOPED_TRACE(testing::PrintToString(bss.elements));
+    const BssProtection protection =
+        ProtectionOf({.needs_key = bss.needs_key, .elements = bss.elements});
+    EXPECT_EQ(protection.enabled, bss.needs_key);
+    EXPECT_EQ(protection.authentication, bss.authentication);
+    EXPECT_EQ(protection.cipher, bss.cipher);
+  }
 }
 
 struct WlanEventLog : Implements<IWlanEvents> {
