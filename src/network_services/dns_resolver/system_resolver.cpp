@@ -67,8 +67,10 @@ SystemResolver<Kind>::SystemResolver(IServiceLocator* locator) : ObjectBase(loca
                                  << ResultCodeWithText{result};
     ThrowCheckResultFailed(result);
   }
-  constexpr ThreadPoolSettings kFourThreads{0, 4, 0xFFFFFFFF, 0, true};
-  ThrowIfFailed(factory->CreateThreadPool(&kFourThreads, nullptr, pool_.Ref()));
+  // Many, for a lookup keeps its thread until the system has given up, which is long after its
+  // caller has. Idle ones end at once.
+  constexpr ThreadPoolSettings kManyThreads{0, 64, 0xFFFFFFFF, 0, true};
+  ThrowIfFailed(factory->CreateThreadPool(&kManyThreads, nullptr, pool_.Ref()));
 }
 
 template <class Kind>

@@ -171,5 +171,21 @@ TEST_F(SystemResolverTest, AnAnswerAfterTheTimeoutFillsTheCache) {
   EXPECT_EQ(addresses_, Forward::Results{"192.0.2.7"});
 }
 
+TEST_F(SystemResolverTest, IsNotHeldUpByLookupsThatWereGivenUp) {
+  const auto timeout = QueryInterfaceOrThrow<IResolverTimeoutSetter>(forward_.get());
+  const std::uint32_t short_ms = 50, long_ms = 20'000;  // the system gives up after 30 s
+  const ForwardResolveRequest one{1};
+  timeout->SetTimeout(&short_ms);
+  NameServer server;
+  for (int count = 0; count < 5; ++count) {
+    EXPECT_EQ(forward_->Resolve(u"a.test", &one, &addresses_), eTimeout);
+  }
+  timeout->SetTimeout(&long_ms);
+  EXPECT_EQ(forward_->Resolve(u"alias.test", &one, &addresses_), sOk);
+
+  server.Serve("a.test", {"192.0.2.7"});  // which releases the threads, the latest last
+  EXPECT_EQ(forward_->Resolve(u"a.test", &one, &addresses_), sOk);
+}
+
 }  // namespace
 }  // namespace network_services::dns_resolver
