@@ -1,6 +1,7 @@
 #include "platform/socket/socket.h"
 
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -28,6 +29,11 @@ std::uint16_t GetLocalPort(int socket) {
 bool IsReadable(int socket) {
   pollfd state{.fd = socket, .events = POLLIN, .revents = 0};
   return poll(&state, 1, 0) == 1;
+}
+
+void Acknowledge(int socket) {
+  const int on = 1;
+  setsockopt(socket, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
 }
 
 }  // namespace oxu::platform

@@ -17,4 +17,7 @@ std::uint16_t GetLocalPort(int socket);
 // Whether a read would not wait, be it for the end of the stream.
 bool IsReadable(int socket);
 
+// Confirms now what has been received, which the system would put off for up to 40 ms.
+void Acknowledge(int socket);
+
 }  // namespace oxu::platform

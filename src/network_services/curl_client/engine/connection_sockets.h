@@ -27,11 +27,16 @@ class ConnectionSockets {
   }
 
   // Whether the connection with this port of ours has something to read, if only its end. Two that
-  // lead to different servers can have the same port: then the answer is for both.
+  // lead to different servers can have the same port: then this is about both.
   bool HasUnreadBytes(std::uint16_t local_port) const {
     return std::ranges::any_of(sockets_, [&](int socket) {
       return oxu::platform::GetLocalPort(socket) == local_port && oxu::platform::IsReadable(socket);
     });
+  }
+  void Acknowledge(std::uint16_t local_port) const {
+    for (const int socket : sockets_) {
+      if (oxu::platform::GetLocalPort(socket) == local_port) oxu::platform::Acknowledge(socket);
+    }
   }
 
  private:

@@ -253,6 +253,7 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
     return CURL_PREREQFUNC_ABORT;
   }
   latest_movement_ = Clock::now();
+  local_port_ = static_cast<std::uint16_t>(local_port);
   outcome_.endpoint = ToEndpoint(remote, request_.url.port);
   if (const auto own = ToEndpoint(local, local_port); !own.empty()) outcome_.local_endpoint = own;
   Report(ConnectionEvent::kConnected, "Connected!");
@@ -274,6 +275,8 @@ bool Transfer::HasUnreadBytes(int local_port) const {
 bool Transfer::OnProgress(const HttpProgressInfo& progress) {
   progress_.Update(progress);
   if (!latest_movement_) return true;
+  // Many servers hold their first answer back until their session tickets are confirmed.
+  if (tls_ && !on_kept_connection_ && header_bytes_ == 0) Sockets().Acknowledge(local_port_);
   const Clock::time_point now = Clock::now();
   if (progress != latest_progress_ || header_bytes_ != latest_header_bytes_ ||
       (tls_ && tls_->paused())) {
@@ -309,7 +312,11 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 void Transfer::CollectOutcome(int code) {
   outcome_.code = code;
   outcome_.result = Judge(code);
-  outcome_.met_ending_connection = on_kept_connection_ && header_bytes_ == 0 &&
+  // A server may also end a new connection with its answer still in its buffer. A POST that was
+  // carried out on one must not be sent again.
+  const bool repeatable =
+      on_kept_connection_ || (latest_movement_ && request_.type != RequestType::kPost);
+  outcome_.met_ending_connection = repeatable && header_bytes_ == 0 &&
                                    (abort_ == Abort::kSpoiltConnection || IsBrokenConnection(code));
   if (tls_) outcome_.result = tls_->Finish(outcome_.result);
   outcome_.http2 = handles_.GetNumber(CURLINFO_HTTP_VERSION) == CURL_HTTP_VERSION_2_0 ||

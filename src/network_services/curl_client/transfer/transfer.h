@@ -25,7 +25,7 @@ struct TransferOutcome {
   oxu::ip_endpoint_t endpoint;  // the address that was connected to, with the URL's port
   oxu::optional_t<oxu::ip_endpoint_t> local_endpoint;
   bool http2 = false;
-  bool met_ending_connection = false;  // a kept one, on which no byte of an answer came
+  bool met_ending_connection = false;  // no byte of an answer came; another may have more luck
 };
 
 // Whether the request goes on to where this answer points.
@@ -94,6 +94,7 @@ class Transfer final : public IProcessorRequest,
 
   bool opened_socket_ = false;  // for the connection that is being made
   bool on_kept_connection_ = false;
+  std::uint16_t local_port_ = 0;
   std::size_t header_bytes_ = 0;
   bool head_ended_ = false;
   Abort abort_ = Abort::kNone;
