@@ -54,7 +54,7 @@ class EndingThreads {
         const std::lock_guard guard(mutex_);
         JoinEnded();
         const auto awaited = std::ranges::find_if(threads_, [root](const Ending& ending) {
-          return !root || !ending.root || ending.root == root;
+          return !IsThisThread(ending) && (!root || !ending.root || ending.root == root);
         });
         if (awaited == threads_.end()) return;
         end = awaited->thread.end();
@@ -69,10 +69,14 @@ class EndingThreads {
     const IServiceLocator* root;  // of the host whose end waits for it; null when all do
   };
 
+  static bool IsThisThread(const Ending& ending) {
+    return ending.thread.id() == platform::CurrentThreadId();
+  }
+
+  // These need the lock.
   void JoinEnded() {
-    std::erase_if(threads_, [](Ending& ending) {
-      return ending.thread.id() != platform::CurrentThreadId() && ending.thread.Join(0);
-    });
+    std::erase_if(threads_,
+                  [](Ending& ending) { return !IsThisThread(ending) && ending.thread.Join(0); });
   }
   void MakeRoom() {
     JoinEnded();

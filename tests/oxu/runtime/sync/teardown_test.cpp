@@ -124,6 +124,7 @@ TEST(Teardown, OwnersNeverWaitForEachOther) {
   WaitForTeardowns();
 }
 
+#ifndef __SANITIZE_THREAD__  // which wants all threads awaited even then
 // While other threads go on handing over owners.
 TEST(Teardown, AThreadOfTheModuleMayEndTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
@@ -141,6 +142,7 @@ TEST(Teardown, AThreadOfTheModuleMayEndTheProcess) {
   };
   for (int i = 0; i < 5; ++i) EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
 }
+#endif
 
 TEST(Teardown, WaitsForAThreadWhenTheSystemHasNone) {
   std::atomic<std::uint32_t> died_on = 0;
