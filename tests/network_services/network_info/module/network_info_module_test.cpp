@@ -70,7 +70,9 @@ TEST(NetworkInfoModuleTest, TheKitAsksTheKernelForWirelessDevices) {
   std::uint32_t version = 0;
   EXPECT_EQ(api->WlanOpenHandle(2, &version, &handle) == 0,
             std::filesystem::exists("/sys/class/ieee80211"));
-  if (handle) EXPECT_EQ(api->WlanCloseHandle(handle), 0u);
+  if (handle) {
+    EXPECT_EQ(api->WlanCloseHandle(handle), 0u);
+  }
 }
 
 TEST(NetworkInfoModuleTest, MakesResolversWithAndWithoutTheCache) {
