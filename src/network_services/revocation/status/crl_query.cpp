@@ -6,6 +6,8 @@ namespace network_services::certificate_revocation_checker {
 namespace {
 
 constexpr std::uint64_t kLongestCrl = 256 << 20;
+// A list that doesn't say when it ends is not stored.
+constexpr std::uint64_t kUndatedCrlLasts = 300 * datetime::kSecond;
 constexpr std::uint32_t kLongestCrlSilence = 10'000;
 constexpr std::uint32_t kLongestCrlTime = 60'000;
 constexpr std::string_view kContentTypes[] = {"application/pkix-crl", "application/x-pkcs7-crl",
@@ -78,9 +80,10 @@ class CrlQuery final : public StatusQuery {
       Line(tracer(), kTraceWarning) << "The CRL from " << url_ << " is older than the cached one";
       return {status == CertificateStatus::kRevoked ? status : *cached(), sOk};
     }
-    if (const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl)) {
-      Keep(crl, {*next_update, time(), freshness.etag, freshness.max_age});
-    }
+    const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl);
+    const datetime_t valid_till = next_update.value_or(datetime_t{time().ticks + kUndatedCrlLasts});
+    const StatusInfo info{valid_till, time(), freshness.etag, freshness.max_age};
+    if (!next_update || !Store(info)) KeepInMemory(crl, info);
     return {status, sOk};
   }
 
@@ -89,13 +92,14 @@ class CrlQuery final : public StatusQuery {
   }
 
  private:
-  // The nearest next request needs a list that can't be stored, too.
-  void Keep(const std::shared_ptr<Crl>& crl, const StatusInfo& info) const {
-    if (body_->file() &&
-        Succeeded(helpers_.cache().StoreCRLFile(url_, info.validTill, info.creationTime, info.etag,
-                                                info.maxAge, body_->file()))) {
-      return;
-    }
+  bool Store(const StatusInfo& info) const {
+    return body_->file() &&
+           Succeeded(helpers_.cache().StoreCRLFile(url_, info.validTill, info.creationTime,
+                                                   info.etag, info.maxAge, body_->file()));
+  }
+
+  // Those who wait for the same list need it too, and its source isn't asked again so soon.
+  void KeepInMemory(const std::shared_ptr<Crl>& crl, const StatusInfo& info) const {
     std::uint64_t size = 0;
     body_->GetSize(&size);
     helpers_.memo().unstored_crls.Add(list_key(),

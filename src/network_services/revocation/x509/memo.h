@@ -66,7 +66,7 @@ void AppendToKey(std::string& key, const T& value) {
 class Crl;
 struct VerifiedOcspResponse;
 
-// A list that the cache couldn't take.
+// A list that the cache doesn't take.
 struct UnstoredCrl {
   std::shared_ptr<Crl> crl;
   StatusInfo info;

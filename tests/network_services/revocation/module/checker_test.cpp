@@ -288,7 +288,7 @@ TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
         }
       });
   const TestCertificate revoked = Issue({}, {slow.Url("/crl")});
-  list = CrlReply(MakeCrl(issuer_, {.revoked = {revoked}}));
+  list = CrlReply(MakeCrl(issuer_, {.revoked = {revoked}, .next_update = {}}));
 
   const auto checker = MakeChecker();
   std::vector<ObjectPtr<CheckOutcome>> outcomes;
