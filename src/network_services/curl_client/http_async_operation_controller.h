@@ -13,9 +13,9 @@
 #include <optional>
 #include <thread>
 
+#include "network_services/curl_client/operations.h"
 #include "network_services/curl_client/route/prompt_callbacks_proxy.h"
 #include "network_services/curl_client/transfer/transfer.h"
-#include "network_services/http/operations.h"
 
 namespace network_services::http_client {
 

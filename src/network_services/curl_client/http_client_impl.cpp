@@ -3,6 +3,7 @@
 #include <oxu/network_services/http/http_client_factory.h>
 
 #include "network_services/curl_client/http_async_operation_controller.h"
+#include "network_services/http/argument_conversions.h"
 #include "network_services/http/configuration.h"
 #include "network_services/http/printers.h"
 #include "network_services/revocation/status/status_requests.h"

@@ -12,9 +12,9 @@
 
 #include "network_services/curl_client/client_settings.h"
 #include "network_services/curl_client/engine/curl_url.h"
+#include "network_services/curl_client/request_arguments.h"
+#include "network_services/curl_client/request_callback.h"
 #include "network_services/curl_client/transfer/body_streams.h"
-#include "network_services/http/argument_conversions.h"
-#include "network_services/http/request_callback.h"
 #include "network_services/http/request_timings.h"
 
 namespace network_services::http_client {

@@ -1,12 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "network_services/http/argument_conversions.h"
 #include "network_services/http/configuration.h"
 #include "network_services/http/error_statistics.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
-#include "network_services/http/request_callback.h"
 #include "network_services/http/result_codes.h"
 #include "support/collecting_tracer.h"
 
@@ -42,34 +40,20 @@ TEST(Headers, BeginAnewWithEachAnswer) {
   HttpHeaders headers;
   EXPECT_EQ(ParseHeaderBlock("HTTP/1.1 200 Tunnel\r\nVia: proxy\r\n\r\n", headers), 1u);
   EXPECT_EQ(ParseHeaderBlock("HTTP/2 200 Note: fine\r\n", headers), 0u);
-  ParseHeaderBlock("a:  b: c\r\nno colon\nempty:\r\n", headers);
+  ParseHeaderBlock("a:  b: c \r\nno colon\nempty:\r\n", headers);
   EXPECT_EQ(headers, (HttpHeaders{{"a", "b: c"}, {"empty", ""}}));
 }
 
-TEST(Callbacks, HearTheCodesThatTheirFormKnows) {
-  struct Listener
-      : Implements<IHttpRequestCallbackA, IHttpRequestCallbackB, IHttpRequestCallbackC> {
-    result_t RequestCompleted(result_t result, const HttpResponseView*) override { return result; }
-  };
-  const auto listener = MakeObject<Listener>();
-  const auto heard = [](auto* callback, result_t result) {
-    return WrapCallback(nullptr, callback)->OnCompleted(nullptr, result, {}, {}, {}, {});
-  };
-  const struct {
-    result_t c, b, a;
-  } kCases[] = {
-      {eUnexpectedNetworkError, eUnexpected, eUnexpected},
-      {eCertificateRevocationRequestLimitExceeded, eInvalidPeerCertificate,
-       eInvalidPeerCertificate},
-      {eServerCertificateHasExpired, eServerCertificateHasExpired, eInvalidPeerCertificate},
-      {eCertificateUntrustedByOscpStappling, eCertificateUntrustedByOscpStappling,
-       eInvalidPeerCertificate},
-      {eServerCertificateIsRevoked, eServerCertificateIsRevoked, eServerCertificateIsRevoked},
-      {eTimeout, eTimeout, eTimeout}};
-  for (const auto& [c, b, a] : kCases) {
-    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackC*>(listener.get()), c), c);
-    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackB*>(listener.get()), c), b);
-    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackA*>(listener.get()), c), a);
+TEST(Headers, TellASchemeFromItsParameters) {
+  const HttpHeaders headers = {
+      {"www-authenticate", "Digest realm=\"Basic, NTLM \\\" x\", nonce = 1,negotiate"},
+      {"WWW-Authenticate", "Custom abc=="},
+      {"Proxy-Authenticate", "NTLM"}};
+  for (const char* scheme : {"digest", "Negotiate", "Custom"}) {
+    EXPECT_TRUE(OffersScheme(headers, "WWW-Authenticate", scheme)) << scheme;
+  }
+  for (const char* scheme : {"Basic", "NTLM", "nonce", "realm"}) {
+    EXPECT_FALSE(OffersScheme(headers, "WWW-Authenticate", scheme)) << scheme;
   }
 }
 
@@ -83,15 +67,6 @@ TEST(Configuration, OlderFormsKeepOnlyWhatTheyHad) {
   EXPECT_EQ(converted.flags, 0x42u);
   EXPECT_EQ(converted.maximumConnections, 3u);
   EXPECT_EQ(converted.dnsUsage, kDnsDefault);
-}
-
-TEST(Credentials, PutTheDomainBeforeTheUser) {
-  const PlainCredentials ntlm =
-      ToCredentials(HttpProxyNtlmAuthorization{{}, u"me", u"HOME", u"pä"});
-  EXPECT_EQ(ntlm.type, kProxyAuthNtlm);
-  EXPECT_EQ(ntlm.userName, "HOME\\me");
-  EXPECT_STREQ(ntlm.password.c_str(), "pä");
-  EXPECT_TRUE(ToCredentials(HttpNegotiateAuthorization{{}, u"", u"", u"pw"}).password.empty());
 }
 
 TEST(Statistics, PackVersionsOfFourNumbersOnly) {

@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "network_services/auth/impersonation.h"
-#include "network_services/http/argument_conversions.h"
+#include "network_services/curl_client/request_arguments.h"
 #include "network_services/http/request_trace.h"
 
 namespace network_services::http_client {

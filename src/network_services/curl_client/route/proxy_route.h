@@ -12,7 +12,7 @@
 
 #include "network_services/auth/impersonation.h"
 #include "network_services/curl_client/route/proxy_auth_cache.h"
-#include "network_services/http/argument_conversions.h"
+#include "network_services/curl_client/request_arguments.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
 #include "network_services/http/request_trace.h"

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "network_services/http/argument_conversions.h"
+#include "network_services/curl_client/request_arguments.h"
 
 namespace network_services::http_client {
 

@@ -1,4 +1,4 @@
-#include "network_services/http/request_callback.h"
+#include "network_services/curl_client/request_callback.h"
 
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"

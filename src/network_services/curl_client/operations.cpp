@@ -1,4 +1,4 @@
-#include "network_services/http/operations.h"
+#include "network_services/curl_client/operations.h"
 
 #include "oxu/runtime/object/object.h"
 

@@ -1,0 +1,51 @@
+#include <gtest/gtest.h>
+
+#include <oxu/runtime/implements.h>
+
+#include "network_services/curl_client/request_arguments.h"
+#include "network_services/curl_client/request_callback.h"
+#include "network_services/http/result_codes.h"
+
+namespace network_services::http_client {
+namespace {
+
+using namespace oxu;
+
+TEST(Callbacks, HearTheCodesThatTheirFormKnows) {
+  struct Listener
+      : Implements<IHttpRequestCallbackA, IHttpRequestCallbackB, IHttpRequestCallbackC> {
+    result_t RequestCompleted(result_t result, const HttpResponseView*) override { return result; }
+  };
+  const auto listener = MakeObject<Listener>();
+  const auto heard = [](auto* callback, result_t result) {
+    return WrapCallback(nullptr, callback)->OnCompleted(nullptr, result, {}, {}, {}, {});
+  };
+  const struct {
+    result_t c, b, a;
+  } kCases[] = {
+      {eUnexpectedNetworkError, eUnexpected, eUnexpected},
+      {eCertificateRevocationRequestLimitExceeded, eInvalidPeerCertificate,
+       eInvalidPeerCertificate},
+      {eServerCertificateHasExpired, eServerCertificateHasExpired, eInvalidPeerCertificate},
+      {eCertificateUntrustedByOscpStappling, eCertificateUntrustedByOscpStappling,
+       eInvalidPeerCertificate},
+      {eServerCertificateIsRevoked, eServerCertificateIsRevoked, eServerCertificateIsRevoked},
+      {eTimeout, eTimeout, eTimeout}};
+  for (const auto& [c, b, a] : kCases) {
+    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackC*>(listener.get()), c), c);
+    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackB*>(listener.get()), c), b);
+    EXPECT_EQ(heard(static_cast<IHttpRequestCallbackA*>(listener.get()), c), a);
+  }
+}
+
+TEST(Credentials, PutTheDomainBeforeTheUser) {
+  const PlainCredentials ntlm =
+      ToCredentials(HttpProxyNtlmAuthorization{{}, u"me", u"HOME", u"pä"});
+  EXPECT_EQ(ntlm.type, kProxyAuthNtlm);
+  EXPECT_EQ(ntlm.userName, "HOME\\me");
+  EXPECT_STREQ(ntlm.password.c_str(), "pä");
+  EXPECT_TRUE(ToCredentials(HttpNegotiateAuthorization{{}, u"", u"", u"pw"}).password.empty());
+}
+
+}  // namespace
+}  // namespace network_services::http_client
