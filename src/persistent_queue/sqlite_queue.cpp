@@ -23,6 +23,7 @@ result_t SqliteQueue::Init(const QueueName& name) {
         "CREATE TABLE IF NOT EXISTS " + name.table() + " (isRead INTEGER, data BLOB);",
         "Failed to prepare CREATE TABLE statement");
     connection_->Step(create, "Failed to execute CREATE TABLE statement");
+    connection_->Execute("INSERT OR IGNORE INTO \"last ids\" VALUES(" + name.literal() + ", 0)");
     // Or Pop would look through all messages that are taken. No queue has a name with a dot.
     connection_->Execute("CREATE INDEX IF NOT EXISTS \"" + name.text() + ".unread\" ON " +
                          name.table() + " (isRead) WHERE isRead = 0");
@@ -49,8 +50,7 @@ Statement SqliteQueue::Prepare(Query query) {
       {"SELECT size FROM QueueInfoTable" + of_queue, kSelectFailed},
       {"UPDATE " + table + " SET isRead = 0 WHERE rowid = ?", kUpdateFailed},
       {"DELETE FROM " + table + " WHERE rowid = ?", "Failed to prepare DELETE statement"},
-      {"INSERT OR REPLACE INTO \"last ids\" VALUES(" + name_->literal() + ", last_insert_rowid())",
-       kUpdateFailed},
+      {"UPDATE \"last ids\" SET id = last_insert_rowid()" + of_queue, kUpdateFailed},
   };
   return connection_->Prepare(queries[query].first, queries[query].second);
 }

@@ -75,7 +75,7 @@ SqliteConnectionHolder Connection::Open(std::u16string_view path, int flags) {
 }
 
 SqliteConnectionHolder Connection::OpenAndHold(std::u16string_view path, int flags,
-                                               const char* settings) {
+                                               std::string_view settings) {
   constexpr int kAttempts = 50;
   for (int attempt = 1;; ++attempt) {
     const SqliteConnectionHolder self = Open(path, flags);
@@ -89,23 +89,27 @@ SqliteConnectionHolder Connection::OpenAndHold(std::u16string_view path, int fla
 // file locked as long as the log is open. Before that it locks the file only while a statement
 // runs. When the file is deleted or replaced between two of them, the next one would take the log
 // of another file for its own. So each begins with the lock, and a look at the name.
-SqliteFunctionResult Connection::Hold(const char* settings) {
+SqliteFunctionResult Connection::Hold(std::string_view settings) {
   const std::lock_guard lock(file_->opening);
-  SqliteFunctionResult result;
-  for (const char* const statements : {settings, "PRAGMA schema_version"}) {
-    result = RunUnlocked([&] {
-      sqlite3_file* file = nullptr;
-      int moved = 0;
-      int code = lib::sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, &file);
-      if (code == SQLITE_OK) code = file->pMethods->xLock(file, SQLITE_LOCK_SHARED);
-      if (code != SQLITE_OK) return code;
-      lib::sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved);
-      if (moved) return SQLITE_READONLY_DBMOVED;
-      return lib::sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr);
-    });
-    if (result != SQLITE_OK) break;
+  while (!settings.empty()) {
+    const std::string statement(settings.substr(0, settings.find(';')));
+    settings.remove_prefix(std::min(statement.size() + 1, settings.size()));
+    if (const auto result = ExecuteInPlace(statement.c_str()); result != SQLITE_OK) return result;
   }
-  return result;
+  return ExecuteInPlace("PRAGMA schema_version");  // opens the log, if the last one has made it
+}
+
+SqliteFunctionResult Connection::ExecuteInPlace(const char* statement) {
+  return RunUnlocked([&] {
+    sqlite3_file* file = nullptr;
+    int moved = 0;
+    int code = lib::sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, &file);
+    if (code == SQLITE_OK) code = file->pMethods->xLock(file, SQLITE_LOCK_SHARED);
+    if (code != SQLITE_OK) return code;
+    lib::sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved);
+    if (moved) return SQLITE_READONLY_DBMOVED;
+    return lib::sqlite3_exec(handle_, statement, nullptr, nullptr, nullptr);
+  });
 }
 
 bool Connection::HasMoved() const {

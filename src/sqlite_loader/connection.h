@@ -55,7 +55,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // that put the database into write-ahead-log mode. From then on the connection has a lock on the
   // file, and nobody is granted a DatabaseClaim.
   static SqliteConnectionHolder OpenAndHold(std::u16string_view path, int flags,
-                                            const char* settings);
+                                            std::string_view settings);
   Connection(const Connection&) = delete;
   Connection& operator=(const Connection&) = delete;
   ~Connection();
@@ -99,7 +99,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   Connection() = default;
 
-  SqliteFunctionResult Hold(const char* settings);
+  SqliteFunctionResult Hold(std::string_view settings);
+  SqliteFunctionResult ExecuteInPlace(const char* statement);
 
   template <class Call>
   int Guard(const Call& call) const {

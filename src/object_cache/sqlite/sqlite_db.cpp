@@ -21,7 +21,7 @@ SqliteDb::~SqliteDb() {
 void SqliteDb::Open(wstring_view_t path, const std::string& settings) {
   Trace(tracer_, kTraceInfo) << "SqliteDb created: " << path;
   connection_ = safe_sqlite3::Connection::OpenAndHold(
-      path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, settings.c_str());
+      path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, settings);
   Check(connection_->opened());
   Trace(tracer_, kTraceInfo) << "SqliteDb constructed: "
                              << static_cast<const void*>(connection_.get());
