@@ -19,6 +19,8 @@ class DnsSuffixes {
   std::string Of(const Adapter& adapter) const;
 
  private:
+  std::string Find(std::uint32_t interface) const;
+
   BusValue domains_;
   std::string machine_;
 };

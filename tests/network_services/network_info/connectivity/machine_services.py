@@ -6,7 +6,8 @@ Prints the bus's address and then, for each line that it reads, "done" when it h
   check INTERFACE NUMBER   what NetworkManager's check of the Internet over IPv4 has found
   zone INTERFACE ZONE      the connection is in another zone
   firewall INTERFACE ZONE  firewalld runs and has an interface in that zone, others in "internal"
-  suffix INDEX DOMAIN      systemd-resolved runs and has that domain for an interface
+  suffix INDEX DOMAIN      systemd-resolved runs and has that domain for an interface, and
+                           "everywhere.test" for the machine
 """
 
 import os

@@ -96,7 +96,7 @@ TEST(NetworkInterfaceTest, TellsTheDomainOfEachAdapter) {
 
   const MachineServices services;
   services.Do("suffix " + std::to_string(AdapterNamed("t0p").index) + " home.test");
-  EXPECT_EQ(suffix("t0"), "");
+  EXPECT_EQ(suffix("t0"), "everywhere.test");
   EXPECT_EQ(suffix("t0p"), "home.test");
   EXPECT_EQ(umount2("/etc/resolv.conf", MNT_DETACH), 0);
 }
