@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <vector>
 
 #include "network_services/proxy_settings/credential_encryption.h"
 #include "oxu/runtime/object/object.h"
@@ -31,6 +32,12 @@ class PromptOperation : public Implements<ITaskHandle, IAsyncPromptCallbacks> {
       ThrowCheckResultFailed(started);
     }
     controller_ = std::move(controller);
+  }
+
+  // Of a question that has started.
+  void SetController(ObjectPtr<IPromptTaskController> controller) {
+    const std::lock_guard guard(mutex_);
+    if (callbacks_) controller_.swap(controller);
   }
 
   bool IsPending() {
@@ -122,6 +129,105 @@ class BlockingPrompt : public Implements<IRunnable> {
 };
 
 }  // namespace
+
+class SharedQuestion : public Implements<IAsyncPromptCallbacks> {
+ public:
+  // False when it has been answered.
+  bool Join(const ObjectPtr<PromptOperation>& asker) {
+    {
+      const std::lock_guard guard(mutex_);
+      if (ended_) return false;
+      askers_.push_back(asker);
+    }
+    asker->SetController(Object<Seat>::New(ObjectPtr(this), asker.get()));
+    return true;
+  }
+
+  void SetPrompt(ObjectPtr<ITaskHandle> prompt) {
+    {
+      const std::lock_guard guard(mutex_);
+      if (!ended_) return prompt_.swap(prompt);
+    }
+    prompt->Cancel();  // nobody may be left who wants to know
+  }
+
+  result_t CompleteSuccess(const ProxySettings& settings) override {
+    for (const auto& asker : End()) asker->CompleteSuccess(settings);
+    return sOk;
+  }
+  result_t CompleteError(result_t error) override {
+    for (const auto& asker : End()) asker->CompleteError(error);
+    return sOk;
+  }
+
+ private:
+  using Askers = std::vector<ObjectPtr<PromptOperation>>;
+
+  // Lets one asker cancel, and the last one the prompt.
+  class Seat : public Implements<IPromptTaskController> {
+   public:
+    Seat(ObjectPtr<SharedQuestion> question, PromptOperation* asker)
+        : question_(std::move(question)), asker_(asker) {}
+    result_t Cancel() override {
+      question_->Leave(asker_);
+      return sOk;
+    }
+
+   private:
+    const ObjectPtr<SharedQuestion> question_;
+    PromptOperation* const asker_;
+  };
+
+  void Leave(PromptOperation* asker) {
+    ObjectPtr<ITaskHandle> prompt;
+    {
+      const std::lock_guard guard(mutex_);
+      std::erase_if(askers_, [&](const auto& each) { return each.get() == asker; });
+      if (ended_ || !askers_.empty()) return;
+      ended_ = true;
+      prompt.swap(prompt_);
+    }
+    if (prompt) prompt->Cancel();
+  }
+
+  Askers End() {
+    ObjectPtr<ITaskHandle> prompt;
+    const std::lock_guard guard(mutex_);
+    ended_ = true;
+    prompt.swap(prompt_);
+    return std::exchange(askers_, {});
+  }
+
+  std::mutex mutex_;
+  bool ended_ = false;
+  Askers askers_;
+  ObjectPtr<ITaskHandle> prompt_;
+};
+
+CredentialsPrompts::CredentialsPrompts() = default;
+CredentialsPrompts::~CredentialsPrompts() = default;
+
+ObjectPtr<ITaskHandle> CredentialsPrompts::Ask(IServiceLocator* locator, ITracer* tracer,
+                                               IMemoryCryptor* cryptor, const ProxySettings& proxy,
+                                               IAsyncPromptCallbacks* callbacks) {
+  const auto asker = Object<PromptOperation>::New(tracer, cryptor, callbacks);
+  ObjectPtr<SharedQuestion> question;
+  {
+    const std::lock_guard guard(mutex_);
+    ObjectPtr<SharedQuestion>& latest = questions_[{proxy.proxyHost, proxy.proxyPort}];
+    if (latest && latest->Join(asker)) return asker;
+    latest = question = Object<SharedQuestion>::New();
+    question->Join(asker);
+  }
+  try {
+    question->SetPrompt(StartCredentialsPrompt(locator, tracer, cryptor, proxy, question.get()));
+  } catch (...) {
+    asker->Cancel();
+    question->CompleteError(ResultOf(std::current_exception()));
+    throw;
+  }
+  return asker;
+}
 
 ObjectPtr<ITaskHandle> StartCredentialsPrompt(IServiceLocator* locator, ITracer* tracer,
                                               IMemoryCryptor* cryptor, const ProxySettings& proxy,

@@ -1,5 +1,9 @@
-// One question to the host's user: the credentials for a proxy.
+// Asking the host's user for the credentials of a proxy.
 #pragma once
+
+#include <map>
+#include <mutex>
+#include <utility>
 
 #include <oxu/network_services/proxy/proxy_settings_provider.h>
 #include <oxu/runtime/crypto.h>
@@ -19,5 +23,25 @@ oxu::ObjectPtr<oxu::ITaskHandle> StartCredentialsPrompt(oxu::IServiceLocator* lo
                                                         oxu::IMemoryCryptor* cryptor,
                                                         const ProxySettings& proxy,
                                                         IAsyncPromptCallbacks* callbacks);
+
+class SharedQuestion;
+
+// The same, but once for each proxy at a time: who asks meanwhile hears that answer too.
+class CredentialsPrompts {
+ public:
+  CredentialsPrompts();
+  CredentialsPrompts(const CredentialsPrompts&) = delete;
+  ~CredentialsPrompts();
+
+  oxu::ObjectPtr<oxu::ITaskHandle> Ask(oxu::IServiceLocator* locator, oxu::ITracer* tracer,
+                                       oxu::IMemoryCryptor* cryptor, const ProxySettings& proxy,
+                                       IAsyncPromptCallbacks* callbacks);
+
+ private:
+  using ProxyAddress = std::pair<oxu::wstring_t, std::uint16_t>;
+
+  std::mutex mutex_;
+  std::map<ProxyAddress, oxu::ObjectPtr<SharedQuestion>> questions_;  // each proxy's latest
+};
 
 }  // namespace network_services

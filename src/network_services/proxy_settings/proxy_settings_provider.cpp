@@ -1,7 +1,6 @@
 #include "network_services/proxy_settings/proxy_settings_provider.h"
 
 #include "network_services/proxy_settings/credential_encryption.h"
-#include "network_services/proxy_settings/credentials_prompt.h"
 #include "network_services/proxy_settings/user_proxy_settings.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 
@@ -38,7 +37,7 @@ result_t ProxySettingsProvider::GetProxyAuthenticationAsync(const ProxySettings&
     Trace(tracer_, kTraceInfo) << "-> GetProxyAuthenticationAsync " << proxy.proxyHost << ":"
                                << proxy.proxyPort;
     *operation =
-        StartCredentialsPrompt(GetServiceLocator(), tracer_.get(), cryptor_.get(), proxy, callbacks)
+        prompts_.Ask(GetServiceLocator(), tracer_.get(), cryptor_.get(), proxy, callbacks)
             .relinquish();
   });
 }

@@ -9,6 +9,7 @@
 #include <oxu/runtime/crypto.h>
 
 #include "network_services/proxy_settings/bare_interface.h"
+#include "network_services/proxy_settings/credentials_prompt.h"
 #include "oxu/runtime/object/object.h"
 
 namespace network_services {
@@ -45,6 +46,7 @@ class ProxySettingsProvider
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   oxu::ObjectPtr<oxu::IMemoryCryptor> cryptor_;  // may be null
+  CredentialsPrompts prompts_;
 
   std::mutex mutex_;
   std::map<ProxyAddress, ProxyAuthentication> credentials_;

@@ -273,6 +273,37 @@ TEST_F(ProxyTest, PassesOneAnswerOfThePromptOn) {
   EXPECT_EQ(Describe(callbacks_->answer), "{user:pw}@proxy:3128");
 }
 
+TEST_F(ProxyTest, AsksOnceForAllWhoAskMeanwhile) {
+  const auto prompt = MakeObject<AsyncPrompt>();
+  Provide<IAsyncProxyAuthenticationPrompt>(prompt);
+  const auto provider = Make<ProxySettingsProvider>();
+  const ObjectPtr<Callbacks> askers[] = {MakeObject<Callbacks>(), MakeObject<Callbacks>(),
+                                         MakeObject<Callbacks>()};
+  ObjectPtr<ITaskHandle> operations[3];
+  const auto ask = [&] {
+    for (int i = 0; i < 3; ++i) {
+      ASSERT_EQ(
+          provider->GetProxyAuthenticationAsync(Proxy(), askers[i].get(), operations[i].Ref()),
+          sOk);
+    }
+  };
+  ask();
+  EXPECT_EQ(operations[0]->Cancel(), sOk);
+  EXPECT_EQ(prompt->cancels, 0);
+  prompt->WaitForQuestion()->CompleteSuccess(Proxy(u"user", u"pw"));
+  EXPECT_THAT(askers[0]->results, testing::IsEmpty());
+  for (const int i : {1, 2}) {
+    EXPECT_THAT(askers[i]->results, testing::ElementsAre(sOk));
+    EXPECT_EQ(Describe(askers[i]->answer), "user:pw@proxy:3128");
+  }
+
+  ask();
+  for (const auto& operation : operations) EXPECT_EQ(operation->Cancel(), sOk);
+  EXPECT_EQ(prompt->cancels, 1);
+  prompt->WaitForQuestion()->CompleteSuccess(Proxy(u"late"));
+  for (const auto& asker : askers) EXPECT_LT(asker->results.size(), 2u);
+}
+
 TEST_F(ProxyTest, RunsABlockingPromptOnAnotherThread) {
   const auto prompt = MakeObject<BlockingPrompt>();
   Provide<IProxyAuthenticationCallback>(prompt);

@@ -67,8 +67,8 @@ struct IProxySettingsProvider : oxu::Interface<0x7EEC5F72> {
   virtual oxu::result_t ResolveProxyAsync(const oxu::wstring_t& url, std::uint32_t mode,
                                           IResolveProxyCallback* callback,
                                           oxu::ITaskHandle** operation) = 0;
-  // Asks the host's prompt; eNotFound when it has none. No callback is called after a failure, nor
-  // once the operation's Cancel has returned.
+  // Asks the host's prompt, once for all who ask about the same proxy meanwhile; eNotFound when it
+  // has none. No callback is called after a failure, nor once the operation's Cancel has returned.
   virtual oxu::result_t GetProxyAuthenticationAsync(const ProxySettings& proxy,
                                                     IAsyncPromptCallbacks* callbacks,
                                                     oxu::ITaskHandle** operation) = 0;
