@@ -65,15 +65,16 @@ class AsyncHttpRequestProcessor : public oxu::ObjectBase, public oxu::Implements
  private:
   using Task = std::function<void()>;
 
-  void AddTask(Task task);
+  // Needs the lock, and gives it up.
   void Wake(std::unique_lock<std::mutex> lock);
 
+  // These are called without the lock.
+  void AddTask(Task task);
   void Loop();
   bool WaitForWork();
   bool ProcessTasks();
   void Perform();
   void Poll();
-
   void Register(const Request& request);
   void Remove(CURL* easy, int code);
   void ImpersonateIfNeeded();
