@@ -1,8 +1,11 @@
-// Stores a record as XML and as bytes, and restores it.
+// Stores a record as XML, in a JSON file and as bytes, and restores it.
 #include <cstdio>
+#include <filesystem>
 
+#include <oxu/host/files.h>
 #include <oxu/host/host.h>
 #include <oxu/runtime/value/record.h>
+#include <oxu/serialization/json_storage.h>
 #include <oxu/serialization/storage_serializer.h>
 #include <oxu/serialization/xml_storage.h>
 
@@ -26,6 +29,18 @@ int main() {
   ThrowIfFailed(host.Get<IStorageSerializer>()->Serialize(anyptr_view_t(settings), root.get()));
   ThrowIfFailed(root->Flush());
   std::printf("%s", text::ToUtf8(xml).c_str());
+
+  // Into a new file, which takes the place of an older one when it is whole: a process that is
+  // killed leaves one of the two.
+  const auto path = std::filesystem::temp_directory_path() / "oxu-example-settings.json";
+  host::NewFile file(host, path);
+  ThrowIfFailed(
+      host.Get<IJsonStorageFactory>()->CreateJsonStorage(file.io(), nullptr, root.Ref()));
+  ThrowIfFailed(host.Get<IStorageSerializer>()->Serialize(anyptr_view_t(settings), root.get()));
+  ThrowIfFailed(root->Flush());
+  std::printf("%ju bytes in %s\n", file.Keep(), path.c_str());
+
+  std::filesystem::remove(path);
 
   // Into bytes, and back.
   const auto binary = host.Get<IBinarySerializer>();

@@ -5,9 +5,11 @@
 // name it is given has at least four characters, all of them digits. Several threads may use the
 // nodes of one storage.
 //
-// Unsigned fields of records appear signed, which stored files rely on: 4294967295 is -1. The
-// stream is rewritten in place: a process that is killed meanwhile can leave a well-formed mixture
-// of old and new.
+// Unsigned fields of records appear signed, which stored files rely on: 4294967295 is -1.
+//
+// The stream is rewritten in place: a process that is killed meanwhile leaves a mixture of old and
+// new, which may be no JSON any more. Save what must not be lost into a new file that takes the old
+// one's place when it is whole, such as host::NewFile of the kit.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,9 @@
 // Storing described records (oxu/runtime/value/record.h) as bytes, and what all serializers have in
 // common: the caller's transformators and the details of errors.
 //
-//   ObjectPtr<IBinarySerializer> serializer;  // a service of the root locator;
-//   CLSID_BinarySerializer std::uint8_t* bytes = nullptr; std::uint32_t size = 0; result =
+//   const auto serializer = host.Get<IBinarySerializer>();  // or make one of CLSID_BinarySerializer
+//   std::uint8_t* bytes = nullptr;
+//   std::uint32_t size = 0;
 //   serializer->SerializeToBuffer(anyptr_view_t(record), allocator, &bytes, &size, 0);
 //
 // The bytes name neither fields nor types: they follow the order of the fields in the descriptor.

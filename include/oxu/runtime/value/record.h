@@ -19,14 +19,19 @@
 //   any_record_t<T>              an owned record of type T or of one that derives from T, or none
 //   specific_data_t              bytes that the serializer's caller may encrypt
 //
-// A field of another type does not compile. If the record derives from another record, the fields
-// of that one come first.
+// A field of another type does not compile, nor does a name that trees (XML, JSON, the registry) keep
+// something else under: "unique_id", "x_type" beside a variant_t or any_t x, "x_initialized" beside an
+// optional x. If the record derives from another record, the fields of that one come first.
+//
+// A base without fields must stay so: stored bytes have no place for its first one. Trees can't tell
+// an absent optional_t<optional_t<T>> from one that holds an absent one.
 #pragma once
 
 #include <array>
 #include <concepts>
 #include <cstddef>
 #include <memory>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 
@@ -88,9 +93,10 @@ namespace record {
 struct Tag {};
 
 // What DescribeRecord answers. The table of fields ends with an empty entry.
-template <class T, std::size_t FieldCount>
+template <class T, std::size_t FieldCount, class BaseDeclaration>
 struct Declaration {
   using Self = T;
+  using Base = BaseDeclaration;
   static constexpr std::size_t kFieldCount = FieldCount;
 
   serid_t serid;
@@ -101,6 +107,7 @@ struct Declaration {
 // Found for a type that neither is a record nor derives from one.
 struct NoDeclaration {
   using Self = void;
+  using Base = void;
   static constexpr std::size_t kFieldCount = 0;
 };
 NoDeclaration DescribeRecord(const void*, Tag);
@@ -355,16 +362,49 @@ constexpr FieldEntry Describe(const char* name, std::size_t offset) {
   return entry;
 }
 
+// Whether trees would keep `field` where they keep `other`, or what they must know of it.
+constexpr bool Meets(const FieldEntry& field, const FieldEntry& other) {
+  std::string_view name = field.name;
+  if (name == "unique_id") return true;
+  if (&field == &other || !name.starts_with(other.name)) return false;
+  name.remove_prefix(std::string_view(other.name).size());
+  const std::uint32_t flags = other.EffectiveFlags();
+  return name.empty() ||
+         (name == "_type" && (other.type == kTypeVariant || other.type == kTypeAny)) ||
+         (name == "_initialized" && flags & kFieldIsOptional) ||
+         (name == "_enabled" && flags & kFieldIsEnabledValue);
+}
+
+// Whether any two of these fields meet, or one of them and one of the bases'.
+template <class Base>
+constexpr bool HaveMeetingNames(const FieldEntry* fields, const FieldEntry* others) {
+  for (const FieldEntry* other = others; !other->IsEnd(); ++other) {
+    for (const FieldEntry* field = fields; other->name && !field->IsEnd(); ++field) {
+      if (field->name && (Meets(*field, *other) || Meets(*other, *field))) return true;
+    }
+  }
+  if constexpr (Base::kFieldCount > 0) {
+    return HaveMeetingNames<typename Base::Base>(fields, kDeclaration<typename Base::Self>.fields);
+  } else {
+    return false;
+  }
+}
+
+// Stops the compiler, since it is no constant.
+inline void TreesCannotTellTheseFieldsApart() {}
+
 // A base without fields leaves no trace.
 template <class T, class Base, class... Fields>
 constexpr auto Declare(const T*, const Base*, serid_t serid, const char* name, Fields... fields) {
   static_assert(!std::is_polymorphic_v<T>, "a record is plain data");
+  const FieldEntry own[] = {fields..., FieldEntry()};
+  if (HaveMeetingNames<Base>(own, own)) TreesCannotTellTheseFieldsApart();
   if constexpr (Base::kFieldCount > 0) {
     constexpr std::uint32_t kFlags = FlagsOf(ValueKind::InlineRecord) | kFieldIsBase;
-    return Declaration<T, 1 + sizeof...(fields)>{
+    return Declaration<T, 1 + sizeof...(fields), Base>{
         serid, name, {NestedRecord<typename Base::Self, kFlags>::kEntry, fields..., FieldEntry()}};
   } else {
-    return Declaration<T, sizeof...(fields)>{serid, name, {fields..., FieldEntry()}};
+    return Declaration<T, sizeof...(fields), Base>{serid, name, {fields..., FieldEntry()}};
   }
 }
 
@@ -377,7 +417,7 @@ struct Value {
 };
 
 template <class T, template <class> class Codec>
-constexpr Declaration<T, 1> DeclareValue(serid_t serid, const char* name) {
+constexpr Declaration<T, 1, NoDeclaration> DeclareValue(serid_t serid, const char* name) {
   using ThisValue = Value<T, Codec>;
   return {serid,
           name,

@@ -18,6 +18,12 @@ struct JsonDocument {
 
   result_t Save();
 
+  // To be called before anything changes.
+  void Change() {
+    is_changed = true;
+    ++changes;
+  }
+
   ObjectPtr<ITracer> tracer;
   ObjectPtr<IIO> stream;  // none when the document can't be saved
   JsonStorageSettings settings;
@@ -25,7 +31,8 @@ struct JsonDocument {
 
   std::recursive_mutex mutex;  // a transformator may come back with other calls
   JsonValue root;              // null while the document is empty
-  bool is_changed = false;
+  bool is_changed = false;  // since the last save
+  std::uint64_t changes = 1;
 };
 
 }  // namespace oxu

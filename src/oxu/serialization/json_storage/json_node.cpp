@@ -144,7 +144,7 @@ void JsonNode::RemoveItem(JsonValue& list, std::size_t place) {
 result_t JsonNode::AddNode(const char* name, IStorage** node) {
   if (!name || !node) return eInvalidArgument;
   return RunOnValue([&](JsonValue& value) {
-    document_->is_changed = true;
+    document_->Change();
     std::size_t place = 0;
     const result_t result = AddItem(value, name, &place);
     if (Succeeded(result)) *node = Object<JsonNode>::New(this, place).relinquish();
@@ -155,7 +155,7 @@ result_t JsonNode::AddNode(const char* name, IStorage** node) {
 result_t JsonNode::RemoveNode(const char* name) {
   if (!name) return eInvalidArgument;
   return RunOnValue([&](JsonValue& value) {
-    document_->is_changed = true;
+    document_->Change();
     std::size_t place = 0;
     if (const result_t result = Find(value, name, &place); Failed(result)) return result;
     if (!IsNode(value[place])) return eInvalidType;
@@ -196,11 +196,14 @@ result_t JsonNode::GetName(char* buffer, std::uint32_t* size) {
 result_t JsonNode::CountItems(bool is_node, std::uint32_t* count) {
   if (!count) return eInvalidArgument;
   return RunOnValue([&](const JsonValue& value) {
-    *count = 0;
-    if (!value.IsList()) return sOk;
-    for (std::size_t place = 0; place < value.count(); ++place) {
-      *count += IsNode(value[place]) == is_node;
+    if (counted_at_ != document_->changes) {
+      counts_[0] = counts_[1] = 0;
+      for (std::size_t place = 0; value.IsList() && place < value.count(); ++place) {
+        ++counts_[IsNode(value[place])];
+      }
+      counted_at_ = document_->changes;
     }
+    *count = counts_[is_node];
     return sOk;
   });
 }
@@ -231,7 +234,7 @@ result_t JsonNode::SetValue(const char* name, const variant_t* value,
                             IValueTransformator* transformator) {
   if (!name || !value) return eInvalidArgument;
   return Run([&] {
-    document_->is_changed = true;
+    document_->Change();
     if (document_->settings.skip_unique_id && string_view_t(name) == "unique_id") return sOk;
     const bool removes = value->value_tag() == types::kVariantEmpty;
     JsonValue json;

@@ -73,6 +73,8 @@ class JsonNode : public Implements<IStorage> {
   NodePlace place_;
   NameIndex names_;
   Walk walks_[2];  // over values and over nodes
+  std::uint32_t counts_[2] = {};
+  std::uint64_t counted_at_ = 0;  // holds until the next change of the document
 };
 
 }  // namespace oxu

@@ -92,7 +92,8 @@ result_t RegistryNode::AddNode(const char* name, IStorage** node) {
 
 result_t RegistryNode::RemoveNode(const char* name) {
   return Run([&]() -> result_t {
-    Check(name && *name);  // the empty name would be that of this node
+    // Without a name between the backslashes it would be that of this node.
+    Check(name && string_view_t(name).find_first_not_of("\\") != npos);
     ObjectPtr<RegistryNode> child;
     result_t result = Open(context_, key_, name, false, child);
     if (Failed(result)) return TraceFailure(result, "this->GetNode(name, childNode.Ref())");

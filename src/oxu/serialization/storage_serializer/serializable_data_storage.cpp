@@ -5,6 +5,7 @@
 
 #include <oxu/runtime/text/text_convert.h>
 
+#include "oxu/serialization/registry_storage/key_holder.h"
 #include "oxu/serialization/storage/index_name.h"
 #include "oxu/serialization/storage/node_key.h"
 #include "oxu/serialization/walker/serializer_base.h"
@@ -27,6 +28,13 @@ result_t AddNamedNode(IStorage& node, const string_t& name, ObjectPtr<IStorage>&
   const result_t result = node.AddNode(name.c_str(), child.Ref());
   if (needs_placeholder) node.RemoveNode(kPlaceholder);
   return result;
+}
+
+// The registry takes a name with backslashes for a path, which may lead to other keys' records. What
+// older versions have stored there can still be loaded.
+bool IsPathIn(IStorage& node, const string_t& name) {
+  ObjectPtr<IKeyHolder> registry;
+  return name.find('\\') != npos && Succeeded(QueryInterface(&node, registry));
 }
 
 // Leaves nothing behind when the record can't be stored.
@@ -81,6 +89,7 @@ result_t SerializableDataStorage::Load(const wstring_t& key, anyptr_t* value) {
 result_t SerializableDataStorage::Save(const wstring_t& key, const AnyRecordPointer& value) {
   return RunWithName(key,
                      [&](IStorage& node, IStorageSerializer& serializer, const string_t& name) {
+                       if (IsPathIn(node, name)) return eInvalidArgument;
                        if (Has(node, name)) {
                          // The old record only goes when the new one is known to fit into this
                          // storage.
@@ -98,7 +107,7 @@ result_t SerializableDataStorage::Save(const wstring_t& key, const AnyRecordPoin
 
 result_t SerializableDataStorage::Remove(const wstring_t& key) {
   return RunWithName(key, [](IStorage& node, IStorageSerializer&, const string_t& name) {
-    return node.RemoveNode(name.c_str());
+    return IsPathIn(node, name) ? eInvalidArgument : node.RemoveNode(name.c_str());
   });
 }
 

@@ -109,7 +109,7 @@ result_t StorageWriter::StoreRecord(const FieldLayer& field, const void* record,
     if (key) result = AddNode(name.c_str(), node);
   }
   // Not every storage takes every name.
-  if (result == eInvalidArgument) {
+  if (result == eInvalidArgument || result == eInvalidPathName) {
     key = nullptr;
     result = AddNode(RecordName(field, is_element).c_str(), node);
   }
@@ -149,6 +149,9 @@ void StorageWriter::RemoveAbsentOptionals(const StructureDescriptor& descriptor,
     const auto* const value = static_cast<const std::uint8_t*>(record) + field.entry->offset;
     if (!field.Has(kFieldIsOptional) || value[field.value_size()] != 0) continue;
     SetEmptyValue(*place_.node, field.name);
+    if (HasAnyType(field)) {
+      SetEmptyValue(*place_.node, ValueName(field.Companion("_type")).c_str());
+    }
     place_.node->RemoveNode(field.name);
   }
 }

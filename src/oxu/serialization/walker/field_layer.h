@@ -153,12 +153,14 @@ struct FieldLayer {
   FieldLayer EnabledValue() const {
     FieldLayer layer = Without(kFieldIsEnabledValue);
     layer.size = value_size();
+    layer.LeaveOutTheCount();
     return layer;
   }
   FieldLayer OptionalValue() const {
     FieldLayer layer = Without(kFieldIsOptional);
     layer.size = value_size();
     if (extension && extension->contained()) layer.Extend(*extension->contained());
+    layer.LeaveOutTheCount();
     return layer;
   }
   // An element of the vector or array.
@@ -168,8 +170,7 @@ struct FieldLayer {
     layer.codec = nullptr;
     layer.elements = nullptr;
     elements->ElementSize(&layer.size);
-    if (type == kTypeFixedString) layer.size -= sizeof(char);  // its room without the count
-    if (type == kTypeFixedWideString) layer.size -= sizeof(char16_t);
+    layer.LeaveOutTheCount();
     if (Failed(elements->ElementDescriptor(&layer.record))) layer.record = nullptr;
     return layer;
   }
@@ -197,6 +198,14 @@ struct FieldLayer {
     flags = more.flags;
     if (more.elements()) elements = more.elements();
     if (more.record) record = *more.record;
+  }
+
+  // The size of a fixed string is the room for its text. It was that of the whole type, which ends
+  // with the count of what is unused.
+  void LeaveOutTheCount() {
+    if (HasElements() || Has(kFieldIsOptional | kFieldIsEnabledValue)) return;
+    if (type == kTypeFixedString) size -= sizeof(char);
+    if (type == kTypeFixedWideString) size -= sizeof(char16_t);
   }
 };
 

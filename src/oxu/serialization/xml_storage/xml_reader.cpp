@@ -297,7 +297,8 @@ class Reader {
     at_ = found + std::strlen(end);
   }
 
-  // Up to the next ">", or of a document type that has brackets, to the one behind them.
+  // Up to the next ">": of an instruction the one of "?>", if it has that, and of a document type with
+  // brackets the one behind them.
   void ReadMarkup() {
     const char* end = std::strpbrk(at_, "[>");
     if (at_[1] == '!' && end && *end == '[') {
@@ -307,7 +308,8 @@ class Reader {
         }
       } while (end && *end != '>');
     } else {
-      end = std::strchr(at_, '>');
+      const char* const closing = at_[1] == '?' ? std::strstr(at_ + 2, "?>") : nullptr;
+      end = closing ? closing + 1 : std::strchr(at_, '>');
     }
     if (!end) Fail(TiXmlBase::TIXML_ERROR_PARSING_UNKNOWN);
     AddPiece(XmlPiece::kMarkup, {at_ + 1, static_cast<std::size_t>(end - at_ - 1)});

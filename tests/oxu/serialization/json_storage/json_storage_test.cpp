@@ -141,6 +141,15 @@ TEST_F(JsonStorageTest, WalksLongLists) {
     EXPECT_EQ(NameOf(Child(root, i)), name);
     EXPECT_EQ(NameOf(Child(root, name.c_str())), name);
   }
+
+  const auto count_nodes = [&] {
+    std::uint32_t count = 0;
+    EXPECT_EQ(root->GetNodesCount(&count), sOk);
+    return count;
+  };
+  EXPECT_EQ(count_nodes(), 1000u);
+  EXPECT_EQ(root->RemoveNode("n0"), sOk);
+  EXPECT_EQ(count_nodes(), 999u);
 }
 
 TEST_F(JsonStorageTest, KeepsValuesInTheirForms) {

@@ -113,6 +113,26 @@ TEST_F(SerializableDataStorageTest, KeepsRecordsApartInJson) {
   }
 }
 
+// A registry takes a backslash for the way to another key.
+TEST_F(SerializableDataStorageTest, NoKeyReachesTheRecordOfAnother) {
+  RegistryForm registry(services_.locator.get());
+  const Storage node = registry.Open();
+  const auto storage = Make(node);
+  ASSERT_EQ(storage->Save(u"DOM", anyptr_t(sample::Part{1, "old"})), sOk);
+  for (const char16_t* const key : {u"\\", u"\\\\", u"DOM\\", u"\\DOM", u"DOM\\user"}) {
+    SCOPED_TRACE(text::ToUtf8(wstring_view_t(key)).c_str());
+    EXPECT_EQ(storage->Save(key, anyptr_t(sample::Part{2, "new"})), eInvalidArgument);
+    EXPECT_EQ(storage->Remove(key), eInvalidArgument);
+  }
+  EXPECT_TRUE(Failed(node->RemoveNode("\\")));
+  anyptr_t value;
+  EXPECT_EQ(storage->Load(u"DOM", &value), sOk);
+  EXPECT_EQ(value.get<sample::Part>().title, "old");
+
+  JsonForm json(services_.locator.get());
+  EXPECT_EQ(Make(json.Open())->Save(u"DOM\\user", anyptr_t(sample::Part{2, "new"})), sOk);
+}
+
 TEST_F(SerializableDataStorageTest, ARecordThatCannotBeStoredLeavesTheOldOne) {
   XmlForm xml(services_.locator.get());
   const Storage node = xml.Open();

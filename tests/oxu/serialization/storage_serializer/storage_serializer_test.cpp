@@ -36,6 +36,30 @@ struct Things {
 };
 OXU_RECORD(Things, 0x5A000033, list);
 
+struct Names {
+  oxu::optional_t<oxu::fixed_string_t<7>> narrow;
+  oxu::optional_t<oxu::fixed_string_t<7, char16_t>> wide;
+  oxu::optional_t<oxu::variant_t> any;
+};
+OXU_RECORD(Names, 0x5A000035, narrow, wide, any);
+
+// What trees keep under a name of their own can't be a field.
+struct Kinds {
+  oxu::variant_t value;
+  oxu::optional_t<int> port;
+  int plain;
+};
+OXU_RECORD(Kinds, 0x5A000036, value, port, plain);
+template <class T>
+constexpr bool kMeetsKinds(const char* name) {
+  const oxu::FieldEntry own[] = {oxu::record::Describe<T>(name, 0), oxu::FieldEntry()};
+  return oxu::record::HaveMeetingNames<decltype(oxu::record::kDeclaration<Kinds>)>(own, own);
+}
+static_assert(kMeetsKinds<int>("value_type") && kMeetsKinds<int>("port_initialized"));
+static_assert(kMeetsKinds<int>("unique_id") && kMeetsKinds<int>("plain"));
+static_assert(kMeetsKinds<oxu::variant_t>("value") && !kMeetsKinds<int>("plain_type"));
+static_assert(!kMeetsKinds<int>("val") && !kMeetsKinds<int>("port_type"));
+
 // A record that can hold itself.
 struct Link {
   oxu::variant_t next;
@@ -46,6 +70,8 @@ OXU_RECORD(Link, 0x5A000032, next);
 
 namespace oxu {
 namespace {
+
+using namespace std::string_view_literals;
 
 class Types : public sample::Types {
  public:
@@ -106,6 +132,35 @@ TEST_F(StorageSerializerTest, RestoresWhatItStoredInEveryForm) {
   }
 }
 
+TEST_F(StorageSerializerTest, KeepsNamesThatMayBeAbsent) {
+  const auto fixed = [](auto text) {
+    fixed_string_t<7, typename decltype(text)::value_type> result;
+    EXPECT_TRUE(result.assign(text));
+    return result;
+  };
+  const trees::Names cases[] = {{},
+                                {fixed("abc"sv), fixed(u"xy"sv), variant_t(5)},
+                                {},
+                                {fixed(""sv), fixed(u""sv), {}},
+                                {fixed("1234567"sv), fixed(u"1234567"sv), {}},
+                                {{}, fixed(u"x"sv), {}}};
+  for (const auto& form : kForms) {
+    for (const std::uint32_t options : {0, 4}) {
+      const auto place = form.make(locator());
+      for (const trees::Names& record : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << form.name << ", " << options << ", " << (&record - cases));
+        trees::Names restored;
+        ASSERT_EQ(Store(record, place->OpenToStore(), options), sOk);
+        ASSERT_EQ(Restore(restored, place->Open(), options), sOk);
+        EXPECT_TRUE(restored.narrow == record.narrow);
+        EXPECT_TRUE(restored.wide == record.wide);
+        EXPECT_EQ(bool(restored.any), bool(record.any));
+      }
+    }
+  }
+}
+
 TEST_F(StorageSerializerTest, WritesTreesThatPeopleCanRead) {
   trees::Server server;
   server.ports = {80, 443};
@@ -150,7 +205,7 @@ TEST_F(StorageSerializerTest, KeepsEveryKeyInEveryForm) {
   trees::Server server;
   for (const char16_t* const key :
        {u"example.org", u"", u"7", u"1234", u"10.0.0.1", u"item", u"items", u"item_5", u"item_5x",
-        u"item_x", u"a b", u"a\\b", u"<\"&>", u"\u00DF\u20AC", u"_", u"\U0001F600"}) {
+        u"item_x", u"a b", u"a\\b", u"<\"&>", u"\u00DF\u20AC", u"_", u"\U0001F600", u"a\u0001"}) {
     server.hosts.resize(server.hosts.size() + 1);
     server.hosts.back().name = key;
     server.hosts.back().port = static_cast<std::uint16_t>(server.hosts.size());

@@ -248,13 +248,13 @@ TEST_F(XmlStorageTest, KeepsTextWithAllItsBlanks) {
 
 TEST_F(XmlStorageTest, KeepsWhatIsNoElement) {
   const Storage root = Open(
-      "\xEF\xBB\xBF<?xml version=\"1.0\"?><!DOCTYPE a [<!ELEMENT a ANY>] ><?style [a]?><!-- a -->"
-      "<a>\n<!-- > --><b/>t</a><!--z-->");
+      "\xEF\xBB\xBF<?xml version=\"1.0\"?><!DOCTYPE a [<!ELEMENT a ANY>] >"
+      "<?style [a] > \"b\"?><!-- a --><a>\n<!-- > --><b/>t</a><!--z-->");
   root->RemoveNode("b");
   Add(root, "c");
   EXPECT_EQ(Save(root),
-            "<?xml version=\"1.0\"?>\r\n<!DOCTYPE a [<!ELEMENT a ANY>] >\r\n<?style [a]?>\r\n"
-            "<!-- a -->\r\n<a>\r\n    <!-- > -->\r\n    t\r\n    <c />\r\n</a>\r\n<!--z-->\r\n");
+            "<?xml version=\"1.0\"?>\r\n<!DOCTYPE a [<!ELEMENT a ANY>] >\r\n"
+            "<?style [a] > \"b\"?>\r\n<!-- a -->\r\n<a>\r\n    <!-- > -->\r\n    t\r\n    <c />\r\n</a>\r\n<!--z-->\r\n");
 }
 
 TEST_F(XmlStorageTest, ReadsDocumentsOfOneByteCharacters) {
