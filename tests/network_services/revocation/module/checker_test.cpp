@@ -7,6 +7,7 @@
 #include <oxu/network_services/tls/tls_services.h>
 
 #include "pki.h"
+#include "support/wait_for.h"
 
 namespace network_services::certificate_revocation_checker {
 namespace {
@@ -290,7 +291,7 @@ TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
   const TestCertificate revoked = Issue({}, {slow.Url("/crl")});
   list = CrlReply(MakeCrl(issuer_, {.revoked = {revoked}, .next_update = {}}));
 
-  const auto checker = MakeChecker();
+  auto checker = MakeChecker();
   std::vector<ObjectPtr<CheckOutcome>> outcomes;
   std::vector<ObjectPtr<IAsyncRequest>> requests;
   for (int index = 0; index < kCount; ++index) {
@@ -311,6 +312,11 @@ TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
     EXPECT_EQ(outcomes[index]->Wait(), index % 2 ? kRevoked : kGood) << index;
   }
   EXPECT_EQ(slow.Requests().size(), 2u);
+
+  checker.reset();
+  requests.clear();
+  host_.reset();
+  WaitFor([] { return host::Module().CanUnload(); });
 }
 
 TEST_P(RevocationChecker, GivesASilentOrDrippingSourceAFixedTime) {
