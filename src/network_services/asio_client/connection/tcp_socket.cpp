@@ -85,6 +85,7 @@ struct TcpSocket::State {
   asio::ip::tcp::socket socket{io->GetIoContext()};
   std::optional<asio::ssl::context> context = {};
   std::optional<asio::ssl::stream<asio::ip::tcp::socket&>> tls = {};
+  bool has_read = false;  // through TLS
 
   std::mutex mutex = {};  // for the rest
   ConnectionKey key = {};
@@ -217,6 +218,12 @@ Step<std::size_t> TcpSocket::AsyncRead(std::span<std::uint8_t> buffer, std::size
   State& state = *state_;
   Trace(state.tracer, kTraceDebug) << "AsyncRead condition";
   RefuseWhenStopped(state.tracer, token, "AsyncRead");
+
+  // Many servers keep their first answer back until the session tickets before it are acknowledged,
+  // which the system would do only 40 ms later.
+  if (state.tls && !std::exchange(state.has_read, true)) {
+    state.TurnOn<asio::detail::socket_option::boolean<IPPROTO_TCP, TCP_QUICKACK>>("quickack");
+  }
 
   const auto registration = CloseOnCancel(token);
   error_code error;
