@@ -158,6 +158,7 @@ void BinhexDecoder::expand(char byte) {
   } else if (byte == 0) {
     accept(last_ = kRunMarker);
   } else {
+    info_.lossy = true;  // the encoder builds no runs
     for (int count = static_cast<unsigned char>(byte); count > 1; --count) accept(last_);
   }
 }
