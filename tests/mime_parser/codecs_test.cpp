@@ -133,9 +133,11 @@ TEST(Codecs, RefuseWhatTheyCannotMake) {
 TEST(HeaderLine, Encodes) {
   const std::pair<std::string, std::string> cases[] = {
       {" Hello\tworld ", " Hello\tworld "},
-      {"ab\xE9x y", "ab=?UTF-8?B?6Xg=?= y"},
+      {"a b\xE9x\ty", "a =?UTF-8?B?Yul4?=\ty"},
       {"\xE9 \xE9 ", "=?UTF-8?B?6SDp?= "},
       {std::string(48, '\xFF'), "=?UTF-8?B?" + std::string(60, '/') + "?= =?UTF-8?B?////?="},
+      {std::string(44, 'x') + "\xC3\xA4",
+       "=?UTF-8?B?eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHg=?= =?UTF-8?B?w6Q=?="},
   };
   for (const auto& [in, expected] : cases) {
     std::string out;

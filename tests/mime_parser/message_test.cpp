@@ -188,7 +188,7 @@ TEST_F(Message, ChangesOnePartAndLeavesTheRest) {
   EXPECT_EQ(Flushed(), expected.replace(expected.find("YWJj"), 4, "bG9uZ2Vy"));
 
   for (const Part& part : parts) Delete(part);
-  EXPECT_TRUE(Flushed().ends_with(" world\nContent-Type: text/plain\n"));
+  EXPECT_TRUE(Flushed().ends_with(" world\nContent-Type: text/plain\n\n"));
 }
 
 TEST_F(Message, KeepsWhatDecodingLost) {
@@ -214,6 +214,7 @@ TEST_F(Message, WritesOddPartsBackAsTheyCame) {
       "Content-Type: multipart/x; boundary=i\n\n--i\n\na\n--it goes on\n\nb\n--i--and on\n",
       "Content-Type: multipart/x\n\nboundary=i\n\n--i\n\nclosed once\n--i--",
       "\nbegin 644 empty\n`\nend",
+      "Content-Type: multipart/x; boundary=i\n",
       "Content-Type: message/rfc822\n\nSubject: only a header",
       "Content-Type: message/rfc822\n\nContent-Type: multipart/x; boundary=i\n\n--i\n\na\n--i--",
   };
@@ -264,7 +265,10 @@ TEST_F(Message, SetsHeadersSafely) {
             oxu::eInvalidType);
   EXPECT_EQ(Set(root, kPropertyMessageId, u"x"), oxu::ePropertyNotFound);
   EXPECT_EQ(Set(root, kPropertyNewHeader, u"no colon"), oxu::eExceptionWithoutResult);
-  EXPECT_EQ(Set(root, kPropertyNewHeader, u"A\nB: c"), oxu::eExceptionWithoutResult);
+  for (const char16_t* const name : {u"", u"A\nB", u"A B", u"X-\u00E4"}) {
+    EXPECT_EQ(Set(root, kPropertyNewHeader, std::u16string(name) + u": c"),
+              oxu::eExceptionWithoutResult);
+  }
   EXPECT_EQ(Set(parts[1], kPropertyFileName, u"x"), oxu::eExceptionWithoutResult);
   EXPECT_EQ(Set(parts[1], kPropertyCharset, u"x"), oxu::ePropertyNotFound);
   EXPECT_FALSE(oxu::QueryInterfaceOrThrow<IMimeObject>(root.get())->IsModified());
@@ -281,6 +285,38 @@ TEST_F(Message, SetsHeadersSafely) {
   Set(parts[0], kPropertyFileName, u"a\"; b=\\");
   Open(std::string(Flushed()));
   EXPECT_EQ(Get(parts[0], kPropertyFileName), "a\"; b=\\");
+}
+
+// As others read them: encoded words stand between blanks, and quoted names lose their quotes.
+TEST_F(Message, EncodesNamesInAddressesAsAWhole) {
+  const std::pair<std::u16string, std::string> cases[] = {
+      {u"\"\u00E4, b\" <a@x>, \"c, d\" <c@x>", "=?UTF-8?B?w6QsIGI=?= <a@x>, \"c, d\" <c@x>"},
+      {u"A \u00E4 \u00E4<a@x>,\u00E4 <\u00E4@x>",
+       "A =?UTF-8?B?w6Qgw6Q=?= <a@x>, =?UTF-8?B?w6Q=?= <=?UTF-8?B?w6Q=?=@x>"},
+      {u"\u00E4: a@x (\u00E4);", "=?UTF-8?B?w6Q=?= : a@x (=?UTF-8?B?w6Q=?=);"},
+      {std::u16string(30, u'\u00E4') + u" <a@x>",
+       "=?UTF-8?B?w6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TD"
+       "pMOk?= <a@x>"},
+  };
+  for (const auto& [value, expected] : cases) {
+    Open("From: x\n\n");
+    Set(root, kPropertyFrom, value);
+    EXPECT_EQ(Flushed(), "From: " + expected + "\n\n");
+  }
+  Open("From: x\n\n");
+  Set(root, kPropertyNewHeader, u"Content-Disposition: inline; filename=\"\u00E4 b\"");
+  EXPECT_EQ(Flushed(),
+            "From: x\nContent-Disposition: inline; filename=\"=?UTF-8?B?w6QgYg==?=\"\n\n");
+}
+
+TEST_F(Message, KeepsTheBlankLineAndItsLineBreak) {
+  Open("From: a\r\f\nbody");
+  Overwrite(parts.at(0), "B: 1");
+  EXPECT_THAT(TextsOf(services.Build(Source(Flushed()))), ElementsAre("B: 1"));
+
+  Open("From: a\n\nbody");
+  Set(parts.at(0), kPropertyContentId, u"1");
+  EXPECT_EQ(Flushed(), "From: a\nContent-ID: 1\n\nbody");
 }
 
 TEST_F(Message, CarriesChangesOutOfAnEmbeddedOne) {

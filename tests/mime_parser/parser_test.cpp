@@ -57,19 +57,39 @@ TEST(HeaderField, JoinsAndDecodesParameters) {
   EXPECT_THROW(HeaderField("T: a").readParam("n"), HeaderParamNotFound);
 }
 
-TEST(HeaderField, IsRebuiltOnceChanged) {
-  HeaderField field("T: a (c); n*0*=x''1; k=1\n 2; n*1=2\n");
-  field.setParam("N", "x y");
-  field.setParam("new", "token");
-  field.setValue("a");
-  EXPECT_EQ(field.toString(), "T: a;\n n=\"x y\";\n k=1\n 2;\n new=token\n");
-  EXPECT_THROW(field.addChunk(" more\n"), std::runtime_error);
+TEST(HeaderField, KeepsAllButTheParameterThatIsSet) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"a (c); n*0*=x''1; k=1\n 2; n*1=2", "a (c);\n n=\"x y\"; k=1\n 2"},
+      {"a; k=r(1;2).txt", "a; k=r(1;2).txt;\n n=\"x y\""},
+      {"a\n k=1\n n=old\n j=2", "a\n k=1;\n n=\"x y\"\n j=2"},
+      {"a;", "a;\n n=\"x y\";"},
+      {"a; flowed; k=1", "a;\n n=\"x y\"; flowed; k=1"},
+      {"a;; N=old; k=1", "a;\n n=\"x y\";; k=1"},
+      {"a; k=my file.txt; j=1", "a;\n n=\"x y\"; k=my file.txt; j=1"},
+  };
+  for (const auto& [value, expected] : cases) {
+    HeaderField field("Content-Type: " + value + "\n");
+    field.setParam("n", "x y");
+    EXPECT_EQ(field.toString(), "Content-Type: " + expected + "\n");
+    EXPECT_EQ(field.readParam("n").text, "x y");
+    EXPECT_THROW(field.addChunk(" more\n"), std::runtime_error);
+  }
+}
+
+TEST(HeaderField, KeepsParametersOnlyWhereThereAreSome) {
+  HeaderField type("Content-Type: a;; k=1\n"), to("To: a@x.test; b@x.test\n");
+  type.setValue("b");
+  to.setValue("a@x.test");
+  EXPECT_EQ(type.toString(), "Content-Type: b;; k=1\n");
+  EXPECT_EQ(to.toString(), "To: a@x.test\n");
 }
 
 TEST(HeaderField, HostileTextTakesLinearTime) {
-  for (const char* piece : {"(", "(\\", "\\\"(", "\" ", "a=\"\\\";"}) {
+  for (const char* piece : {"(", "(\\", "\\\"(", "\" ", "a=\"\\\";", "\n ", "\n a=\""}) {
     const std::string text = Repeated(piece, 100'000);
-    EXPECT_EQ(HeaderField("T: \"" + text).name(), "T");
+    HeaderField field("T: \"" + text);
+    field.setParam("n", "1");
+    EXPECT_EQ(field.name(), "T");
     HeaderField{text};
   }
 }

@@ -155,16 +155,18 @@ TEST(Tnef, IsRewrittenInsideItsEncodingAgainAndAgain) {
   EXPECT_EQ(flushed(), kTnefHeader + body + InAttribute("three and more"));
 }
 
-TEST(Tnef, FaultsOfTheStreamFailTheBuild) {
+TEST(Tnef, WhatOnlyCallsItselfSoIsAPartLikeAnyOther) {
   const MailServices services;
-  const std::pair<std::string, result_t> cases[] = {
-      {kTnefHeader.substr(0, 39), oxu::eInvalidSize},
-      {std::string(40, 'x'), oxu::eInvalidSignature},
-      {kTnefHeader + Attribute(2, 0x0006800F, "no attachment began"), oxu::eInvalidArgument},
-      {std::string(kTnefHeader).replace(30, 2, "\1\0"s) + InAttribute(""), oxu::eNotSupported},
+  const std::string cases[] = {
+      "A virus was found and removed.",
+      std::string(40, 'x'),
+      kTnefHeader + Attribute(2, 0x0006800F, "no attachment began"),
+      std::string(kTnefHeader).replace(30, 2, "\1\0"s) + InAttribute(""),
   };
-  for (const auto& each : cases) {
-    EXPECT_EQ(oxu::Guarded([&] { services.Build(Source(TnefMail(each.first))); }), each.second);
+  for (const std::string& text : cases) {
+    const Part root = services.Build(Source(TnefMail(text)));
+    EXPECT_THAT(TextsOf(root), ElementsAre(text));
+    EXPECT_EQ(Get(PartsOf(root).at(0), kPropertyObjectType), "3");
   }
 }
 

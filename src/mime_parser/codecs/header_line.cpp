@@ -63,15 +63,29 @@ void decodeQ(std::string_view text, std::string& out) {
   if (held.size() == 2) out += held;
 }
 
-// From a byte that must be encoded to the next space, and on over the words that begin with one.
+bool isWordByte(unsigned char c) { return !isBlank(c); }
+
+// The next words as long as they must be encoded, with the blanks between them.
 std::string_view takeCodedRun(std::string_view& text) {
   const char* const begin = text.data();
-  for (std::string_view rest = text; !rest.empty() && !isVisible(rest.front());) {
-    takeWhile(rest, [](char c) { return c != ' '; });
+  for (std::string_view rest = text; !consistsOf(takeWhile(rest, isWordByte), isVisible);) {
     text = rest;
-    takeWhile(rest, IsSpace);
+    takeWhile(rest, isBlank);
   }
   return {begin, text.data()};
+}
+
+// At most `most` bytes, and if that can be, no part of a UTF-8 character.
+std::string_view takeChunk(std::string_view& text, std::size_t most) {
+  std::size_t size = std::min(most, text.size());
+  for (std::size_t at = size; size < text.size() && at > 0 && at + 4 > size; --at) {
+    if ((text[at] & 0xC0) == 0x80) continue;
+    size = at;
+    break;
+  }
+  const std::string_view chunk = text.substr(0, size);
+  text.remove_prefix(size);
+  return chunk;
 }
 
 }  // namespace
@@ -90,19 +104,25 @@ EncodeDecodeParseException::EncodeDecodeParseException(std::string_view operatio
 void encodeWords(std::string_view text, std::string& out, std::string_view charset) {
   if (charset.size() > 63) throw std::length_error("Charset name too long");
   const std::size_t chunkSize = (67 - charset.size()) / 4 * 3;
-  for (std::size_t at = 0; at < text.size(); at += chunkSize) {
-    const std::string_view chunk = text.substr(at, chunkSize);
-    out.append(at == 0 ? "=?" : " =?").append(charset).append("?B?");
-    oxu::text::Base64Encode(chunk.data(), chunk.size(), out);
-    out += "?=";
+  for (const char* space = ""; !text.empty(); space = " ") {
+    out += space;
+    encodeWord(takeChunk(text, chunkSize), out, charset);
   }
+}
+
+void encodeWord(std::string_view text, std::string& out, std::string_view charset) {
+  out.append("=?").append(charset).append("?B?");
+  oxu::text::Base64Encode(text.data(), text.size(), out);
+  out += "?=";
 }
 
 void encodeHeaderLine(std::string_view text, std::string& out, std::string_view charset) {
   requireItem("encodeHeaderLine()", text);
   while (!text.empty()) {
-    out += takeWhile(text, [](char c) { return IsSpace(c) || isVisible(c); });
-    encodeWords(takeCodedRun(text), out, charset);
+    out += takeWhile(text, isBlank);
+    const std::string_view coded = takeCodedRun(text);
+    encodeWords(coded, out, charset);
+    if (coded.empty()) out += takeWhile(text, isWordByte);
   }
 }
 

@@ -17,14 +17,16 @@ class EncodeDecodeParseException : public std::exception {
   std::string message_;
 };
 
-// Appends the text with B words in place of what may not stand in a header. Nothing is folded, and
-// words may be cut inside a character. Raises std::length_error for a charset above 63 bytes.
+// Appends the text with B words in place of those words that may not stand in a header. Nothing is
+// folded. Raises std::length_error for a charset above 63 bytes.
 void encodeHeaderLine(std::string_view text, std::string& out, std::string_view charset);
 
 // Appends the text with the bytes of its encoded words, whatever their charset.
 void decodeHeaderLine(std::string_view text, std::string& out);
 
-// Appends all of the text as B words.
+// Appends all of the text as B words, each as long as one may be.
 void encodeWords(std::string_view text, std::string& out, std::string_view charset);
+// As a single one, however long.
+void encodeWord(std::string_view text, std::string& out, std::string_view charset);
 
 }  // namespace mime

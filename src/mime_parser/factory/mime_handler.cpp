@@ -37,10 +37,11 @@ void MimeHandler::handleHeaderEnd(const HeaderEndEvent& event) {
       lineBreak_ = lineBreakStyle(line.substr(at));
     }
     if (kind == ContentKind::Message) return openLeaf(Mode::kMessage, headers, headers);
-    root_ = message_ = oxu::Object<MimeMessage>::New(context_, source_, headers);
+    root_ = message_ = oxu::Object<MimeMessage>::New(context_, source_, headers, lineBreak_);
   }
 
-  HeaderList ownHeaders = top ? HeaderList() : headers;  // the top ones are the root's
+  HeaderList ownHeaders = headers;
+  if (top) ownHeaders.clear();  // they are the root's
   if (kind == ContentKind::Multipart) {
     openMultipart(headers, std::move(ownHeaders));
   } else {
@@ -137,12 +138,22 @@ void MimeHandler::finishLeaf() {
   if (leaf_.mode == Mode::kLeaf) {
     attach(leaf_.parent, oxu::Object<MimePart>::New(context_, std::move(entity)));
   } else if (leaf_.mode == Mode::kTnef) {
-    attach(leaf_.parent,
-           oxu::Object<TnefMessage>::New(context_, std::move(entity), leaf_.tnefName));
+    attach(leaf_.parent, makeTnef(std::move(entity)));
   } else if (message_) {
     attach(leaf_.parent, oxu::Object<MessageMimePart>::New(context_, std::move(entity), nullptr));
   } else {
     root_ = oxu::Object<MessageMimePart>::New(context_, std::move(entity), source_);
+  }
+}
+
+ObjectPtr<IMimeObject> MimeHandler::makeTnef(Entity entity) {
+  try {
+    return oxu::Object<TnefMessage>::New(context_, entity, leaf_.tnefName);
+  } catch (const oxu::CheckResultFailedException& error) {
+    oxu::Trace(context_.tracer, oxu::kTraceWarning)
+        << "MimeHandler: A part is no TNEF stream: "
+        << oxu::ResultCodeWithText{error.GetResultCode()};
+    return oxu::Object<MimePart>::New(context_, std::move(entity));
   }
 }
 

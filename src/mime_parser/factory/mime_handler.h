@@ -65,6 +65,8 @@ class MimeHandler final : public ParserHandler, public UuDetectionListener {
   Mode classify(const HeaderEndEvent& event);
   void openLeaf(Mode mode, HeaderList& headers, HeaderList ownHeaders);
   void finishLeaf();
+  // One that only calls itself TNEF becomes a part like any other.
+  ObjectPtr<IMimeObject> makeTnef(Entity entity);
   void attach(const ObjectPtr<MultipartMimePart>& parent, ObjectPtr<IMimeObject> object);
   void closeMultiparts();
 

@@ -6,12 +6,11 @@
 
 #include "mime_parser/codecs/characters.h"
 #include "mime_parser/codecs/header_line.h"
+#include "mime_parser/headers/field_text.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace mime {
 namespace {
-
-constexpr std::string_view kHeaderCharset = "UTF-8";
 
 std::string onOneLine(std::string_view text) {
   std::string line(text);
@@ -47,9 +46,9 @@ bool HasHeaderParameter(HeaderList& headers, std::string_view field, std::string
 }
 
 void SetHeaderValue(std::string_view field, oxu::wstring_view_t value, HeaderList& headers) {
-  std::string encoded = EncodeHeaderText(oxu::text::ToUtf8Lossy(value));
+  const std::string encoded = EncodeFieldText(field, onOneLine(oxu::text::ToUtf8Lossy(value)));
   if (HeaderField* const found = headers.tryFind(field)) {
-    found->setValue(std::move(encoded));
+    found->setValue(encoded);
   } else {
     headers.addField(field, encoded);
   }
@@ -61,11 +60,7 @@ void SetHeaderParameterValue(std::string_view field, std::string_view param,
   std::string text = onOneLine(oxu::text::ToUtf8Lossy(value));
   const bool enclosed = text.size() >= 2 && text.front() == '"' && text.back() == '"';
   if (enclosed) text = text.substr(1, text.size() - 2);
-
-  // Readers disagree about escapes in quoted strings, but not about encoded words.
-  std::string encoded;
-  const bool needsEscapes = text.find_first_of("\"\\") != text.npos;
-  (needsEscapes ? encodeWords : encodeHeaderLine)(text, encoded, kHeaderCharset);
+  const std::string encoded = EncodeParameterText(text);
   found.setParam(param, enclosed ? '"' + encoded + '"' : encoded);
 }
 
@@ -77,14 +72,9 @@ void AddHeaderLine(oxu::wstring_view_t line, HeaderList& headers) {
 
   const auto isPadding = [](char c) { return isBlank(c) || isBreak(c); };
   const std::string_view name = Trim(text.substr(0, colon), isPadding);
-  if (std::any_of(name.begin(), name.end(), isBreak)) oxu::ThrowCheckFailed();
-  headers.addField(name, EncodeHeaderText(Trim(text.substr(colon + 1), isPadding)));
-}
-
-std::string EncodeHeaderText(std::string_view text) {
-  std::string encoded;
-  encodeHeaderLine(onOneLine(text), encoded, kHeaderCharset);
-  return encoded;
+  if (name.empty() || !consistsOf(name, isVisible)) oxu::ThrowCheckFailed();
+  const std::string value = onOneLine(Trim(text.substr(colon + 1), isPadding));
+  headers.addField(name, EncodeFieldText(name, value));
 }
 
 void AppendHeaders(const HeaderList& headers, IRandomAccessIO& io, std::string_view blankLine) {

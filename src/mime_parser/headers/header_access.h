@@ -30,10 +30,10 @@ void SetHeaderValue(std::string_view field, oxu::wstring_view_t value, HeaderLis
 // Adds a parameter that is missing. Quotes around the value are kept outside its encoded words.
 void SetHeaderParameterValue(std::string_view field, std::string_view param,
                              oxu::wstring_view_t value, HeaderList& headers);
-// "Name: value". Raises CheckFailedException without a colon, or for a line break in the name.
+// "Name: value". Raises CheckFailedException without a colon, or for a name that none can be:
+// others would end the header there.
 void AddHeaderLine(oxu::wstring_view_t line, HeaderList& headers);
 
-std::string EncodeHeaderText(std::string_view text);
 // `blankLine` is what will follow. A last line that ends in a lone CR is kept from swallowing it.
 void AppendHeaders(const HeaderList& headers, IRandomAccessIO& io, std::string_view blankLine = {});
 

@@ -57,10 +57,10 @@ std::string takeFieldName(std::string_view& text) {
   return name;
 }
 
-// Looks at no byte more than twice, however many parentheses and quotes stay open.
-std::string withoutComments(std::string_view text) {
-  if (text.find('(') == text.npos) return std::string(text);
-
+// Calls back with each comment, each quoted string outside of those and each other byte. Looks at
+// no byte more than twice, however many parentheses and quotes stay open.
+template <class Callback>
+void walk(std::string_view text, Callback callback) {
   std::vector<std::size_t> closedAt(text.size());
   std::vector<std::size_t> open;
   for (std::size_t at = 0; at < text.size(); ++at) {
@@ -71,23 +71,54 @@ std::string withoutComments(std::string_view text) {
     }
   }
 
-  std::string clean;
   std::size_t quotesFrom = 0;
   for (std::size_t at = 0; at < text.size();) {
-    std::size_t size = 1;
-    if (closedAt[at] != 0) {
-      at = closedAt[at] + 1;
-      continue;
-    }
+    const bool comment = closedAt[at] != 0;
+    std::size_t size = comment ? closedAt[at] + 1 - at : 1;
     if (text[at] == '"' && at >= quotesFrom) {
       const QuotedString quoted = scanQuotedString(text.substr(at));
       quotesFrom = at + quoted.size;
       if (quoted.closed) size = quoted.size;
     }
-    clean += text.substr(at, size);
+    callback(text.substr(at, size), comment);
     at += size;
   }
+}
+
+std::string withoutComments(std::string_view text) {
+  if (text.find('(') == text.npos) return std::string(text);
+  std::string clean;
+  walk(text, [&](std::string_view piece, bool comment) {
+    if (!comment) clean += piece;
+  });
   return clean;
+}
+
+// The main value, and then what begins with a semicolon, or with a fold before a parameter.
+std::vector<std::string> splitItems(std::string_view text) {
+  std::vector<std::string> items(1);
+  bool afterBreak = false;
+  walk(text, [&](std::string_view piece, bool) {
+    const bool lineBreak = isBreak(piece.front());
+    bool begins = piece == ";";
+    if (lineBreak && !afterBreak && piece.data() != text.data()) {
+      std::string_view line(piece.data(), text.data() + text.size() - piece.data());
+      takeWhile(line, isBreak);
+      takeWhile(line, isBlank);
+      begins = !line.empty() && isTokenByte(line.front()) && !paramNameOf(line).empty();
+    }
+    afterBreak = lineBreak;
+    if (begins) items.emplace_back();
+    items.back() += piece;
+  });
+  return items;
+}
+
+bool isItemNamed(std::string_view item, std::string_view name) {
+  const std::string clean = withoutComments(item);
+  std::string_view rest = clean;
+  take(rest, ";");
+  return oxu::text::EqualsIgnoreCaseAscii(paramNameOf(rest), name);
 }
 
 }  // namespace
@@ -129,22 +160,51 @@ ParamValue HeaderField::readParam(std::string_view name, ParamValue::Options opt
   return ParamValue({&findParam(name), params().data() + params().size()}, options);
 }
 
-void HeaderField::setValue(std::string value) {
-  modified_ |= value != parsed_.value;
-  parsed_.value = std::move(value);
+void HeaderField::setValue(std::string_view value) {
+  const std::string_view written = TrimEnd(rawValue(), IsSpace);
+  if (oxu::text::EqualsIgnoreCaseAscii(name_, "content-type") ||
+      oxu::text::EqualsIgnoreCaseAscii(name_, "content-disposition")) {
+    if (value == parsed_.value) return;
+    std::vector<std::string> items = splitItems(written);
+    items.front() = value;
+    rewrite(items);
+  } else if (value != written) {
+    rewrite({std::string(value)});
+  }
 }
 
 void HeaderField::setParam(std::string_view name, std::string_view value) {
-  std::vector<HeaderParam>& all = parsed_.params;
-  if (const std::size_t index = indexOf(name); index == all.size()) {
-    all.emplace_back(name, value);
-  } else {
-    all[index].assign(value);
-    const auto sameName = [&](const HeaderParam& param) {
-      return oxu::text::EqualsIgnoreCaseAscii(param.name, name);
-    };
-    all.erase(std::remove_if(all.begin() + index + 1, all.end(), sameName), all.end());
-  }
+  HeaderParam param;
+  param.name = name;
+  if (hasParam(name)) param = findParam(name);
+  const bool enclosed = value.size() >= 2 && value.front() == '"' && value.back() == '"';
+  if (enclosed) value = value.substr(1, value.size() - 2);
+  const bool quoted = param.quoted || enclosed || value.empty() || !consistsOf(value, isTokenByte);
+  const std::string_view quote = quoted ? "\"" : "";
+  std::string item(";");
+  item.append(lineBreakStyle(lineBreak())).append(" ").append(param.name).append("=");
+  item.append(quote).append(value).append(quote);
+
+  std::vector<std::string> items = splitItems(TrimEnd(rawValue(), IsSpace));
+  const auto isNamed = [&](const std::string& each) { return isItemNamed(each, name); };
+  const auto first = std::find_if(items.begin() + 1, items.end(), isNamed);
+  const std::size_t place = first - items.begin();
+  items.erase(std::remove_if(first, items.end(), isNamed), items.end());
+  items.insert(items.begin() + place, item);
+  rewrite(items);
+  if (hasParam(name)) return;
+  // What stands before it can't be read.
+  items.erase(items.begin() + place);
+  items.insert(items.begin() + 1, item);
+  rewrite(items);
+}
+
+void HeaderField::rewrite(const std::vector<std::string>& items) {
+  const std::string end(lineBreakStyle(lineBreak()));
+  std::string text = name_.empty() ? "" : name_ + ": ";
+  for (const std::string& item : items) text += item;
+  rawData_ = text + end;
+  parse();
   modified_ = true;
 }
 
@@ -154,16 +214,6 @@ std::string_view HeaderField::lineBreak() const {
   if (rest.empty()) return "\r\n";
   const std::size_t afterCrs = rest.find_first_not_of('\r');
   return rest.substr(0, afterCrs != rest.npos && rest[afterCrs] == '\n' ? afterCrs + 1 : 1);
-}
-
-std::string HeaderField::toString() const {
-  if (!modified_) return rawData_;
-  const std::string_view end = lineBreakStyle(lineBreak());
-  std::string text = name_.empty() ? "" : name_ + ": " + value();
-  for (const HeaderParam& param : params()) {
-    text.append(";").append(end).append(" ").append(param.toString());
-  }
-  return text.append(end);
 }
 
 bool isHeaderLine(std::string_view line) {

@@ -32,7 +32,7 @@ struct HeaderParamNotFound : NotFoundException {
       : NotFoundException("Header parameter", name) {}
 };
 
-// Written back byte for byte until it is changed, and from then on from its parts. Names of
+// A change leaves all other parameters as they are written, also those that can't be read. Names of
 // parameters are compared without regard to case.
 class HeaderField {
  public:
@@ -54,16 +54,19 @@ class HeaderField {
   const HeaderParam& findParam(std::string_view name) const;
   ParamValue readParam(std::string_view name, ParamValue::Options options = {}) const;
 
-  // The parameters stay.
-  void setValue(std::string value);
-  // Takes the place of all parameters of that name. See HeaderParam::assign.
+  // The parameters stay in the two fields that have some.
+  void setValue(std::string_view value);
+  // Takes the place of all parameters of that name. Quotes around `value` are no part of it; one
+  // that is no token is written in quotes too. REQUIRES: no line break in it, and no other quote or
+  // backslash that is not escaped.
   void setParam(std::string_view name, std::string_view value);
 
   // With its line break.
-  std::string toString() const;
+  const std::string& toString() const { return rawData_; }
 
  private:
   void parse();
+  void rewrite(const std::vector<std::string>& items);
   std::size_t indexOf(std::string_view param) const;
   std::string_view lineBreak() const;
 

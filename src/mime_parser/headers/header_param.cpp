@@ -47,7 +47,7 @@ std::optional<HeaderParam> takeParam(std::string_view& text) {
     const std::string_view written = quoted.substr(1, quoted.size() - 2);
     param.quoted = true;
     param.value = written;
-    if (std::erase_if(param.value, isBreak) != 0) param.rawValue = written;
+    std::erase_if(param.value, isBreak);
   } else {
     param.value = takeWhile(rest, isWordByte);
     if (param.value.empty() || (!rest.empty() && isEightBit(rest.front()))) return std::nullopt;
@@ -70,8 +70,8 @@ class StructuredValueReader {
         takeWhile(text_, isWhite);
         going = readParam();
       } else if (!(newLine && hasItem() && readParam())) {
-        going = result_.params.empty() ? readMainWord(newLine ? "" : space)
-                                       : readStrayWord(newLine ? space : "");
+        going =
+            result_.params.empty() ? readMainWord(newLine ? "" : space) : readStrayWord(newLine);
       }
     }
     return std::move(result_);
@@ -95,13 +95,11 @@ class StructuredValueReader {
   }
 
   // After a fold it continues an unquoted value. Any other is dropped.
-  bool readStrayWord(std::string_view fold) {
+  bool readStrayWord(bool folded) {
     const std::string_view word = takeWord(text_);
     HeaderParam& param = result_.params.back();
-    droppedOnLine_ = fold.empty() || param.quoted;
-    if (!droppedOnLine_ && !word.empty()) {
-      if (param.rawValue.empty()) param.rawValue = param.value;
-      param.rawValue.append(fold).append(word);
+    droppedOnLine_ = !folded || param.quoted;
+    if (!droppedOnLine_) {
       std::remove_copy_if(word.begin(), word.end(), std::back_inserter(param.value), isBreak);
     }
     return !word.empty();
@@ -160,22 +158,13 @@ StructuredValue parseStructuredValue(std::string_view text) {
   return StructuredValueReader(text).read();
 }
 
-void HeaderParam::assign(std::string_view text) {
-  const bool enclosed = text.size() >= 2 && text.front() == '"' && text.back() == '"';
-  value = enclosed ? text.substr(1, text.size() - 2) : text;
-  rawValue.clear();
-  quoted = quoted || enclosed || !consistsOf(value, isTokenByte);
-  extended = false;
-  section = -1;
-}
-
-std::string HeaderParam::toString() const {
-  std::string text = name;
-  if (section != -1) text.append("*").append(std::to_string(section));
-  if (extended) text += '*';
-  if (value.empty()) return text;
-  const std::string_view quote = quoted ? "\"" : "";
-  return text.append("=").append(quote).append(rawValue.empty() ? value : rawValue).append(quote);
+std::string_view paramNameOf(std::string_view item) {
+  takeWhile(item, isWhite);
+  const std::string_view name = takeWhile(item, isTokenByte);
+  takeSection(item);
+  take(item, "*");
+  takeWhile(item, isWhite);
+  return take(item, "=") ? name : std::string_view();
 }
 
 ParamValue::ParamValue(std::span<const HeaderParam> params, Options options) {

@@ -10,18 +10,8 @@
 namespace mime {
 
 struct HeaderParam {
-  HeaderParam() = default;
-  HeaderParam(std::string_view name, std::string_view value) : name(name) { assign(value); }
-
-  // Quotes around `text` are no part of the value. One that is no token is written in quotes too.
-  // REQUIRES: no line break in it, and no other quote or backslash that is not escaped.
-  void assign(std::string_view text);
-  // An empty value leaves the bare name.
-  std::string toString() const;
-
   std::string name;
-  std::string value;     // without quotes and line breaks; backslashes stay
-  std::string rawValue;  // as written, when that was on several lines
+  std::string value;  // without quotes and line breaks; backslashes stay
   bool quoted = false;
   bool extended = false;
   std::int32_t section = -1;
@@ -34,6 +24,9 @@ struct StructuredValue {
 
 // Of a text without comments. Reading ends silently at the first item that fits no rule.
 StructuredValue parseStructuredValue(std::string_view text);
+
+// Of an item between two semicolons, readable or not. Empty when it has no "=".
+std::string_view paramNameOf(std::string_view item);
 
 struct ParamValue {
   struct Options {

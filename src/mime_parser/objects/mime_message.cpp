@@ -49,8 +49,11 @@ result_t MimeMessage::Write(IRandomAccessIO* io) {
       headers_.remove("Content-Type");
       headers_.addField("Content-Type", "text/plain");
     }
-    AppendHeaders(headers_, *io);
-    return body_ ? body_->Write(io) : oxu::sOk;
+    AppendHeaders(headers_, *io, lineBreak_);
+    const std::uint64_t headerSize = SizeOf(*io);
+    if (body_) CheckResult(body_->Write(io));
+    // The blank line comes with the body, and must be there without one too.
+    if (SizeOf(*io) == headerSize) AppendToIo(lineBreak_, *io);
   });
 }
 

@@ -11,8 +11,12 @@ namespace mime {
 class MimeMessage : public oxu::Implements<IMimeObject, IMimeMessageBody, IRandomAccessIO,
                                            IMimeContainer, MimeProperties> {
  public:
-  MimeMessage(TreeContext context, ObjectPtr<IRandomAccessIO> source, HeaderList headers)
-      : context_(std::move(context)), source_(std::move(source)), headers_(std::move(headers)) {}
+  MimeMessage(TreeContext context, ObjectPtr<IRandomAccessIO> source, HeaderList headers,
+              std::string lineBreak)
+      : context_(std::move(context)),
+        source_(std::move(source)),
+        headers_(std::move(headers)),
+        lineBreak_(std::move(lineBreak)) {}
 
   // IMimeObject
   result_t Write(IRandomAccessIO* io) override;
@@ -53,6 +57,7 @@ class MimeMessage : public oxu::Implements<IMimeObject, IMimeMessageBody, IRando
   const TreeContext context_;
   const ObjectPtr<IRandomAccessIO> source_;
   HeaderList headers_;
+  const std::string lineBreak_;
   ObjectPtr<IMimeObject> body_;
   bool modified_ = false;
   bool deleted_ = false;

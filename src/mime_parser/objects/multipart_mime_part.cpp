@@ -83,13 +83,12 @@ oxu::string_t MultipartMimePart::GetHeaders() {
 }
 
 bool MultipartMimePart::IsModified() {
-  return IsDeleted() || std::any_of(children_.begin(), children_.end(),
-                                    [](const Child& child) { return child.object->IsModified(); });
+  return deleted_ || std::any_of(children_.begin(), children_.end(),
+                                 [](const Child& child) { return child.object->IsModified(); });
 }
 
 bool MultipartMimePart::IsDeleted() {
-  // Under a wrong boundary all of its parts are preamble, which must not get lost.
-  if (children_.empty()) return deleted_ || (preamble_.empty() && epilogue_.empty());
+  if (children_.empty()) return deleted_;  // so it came
   return deleted_ || std::all_of(children_.begin(), children_.end(),
                                  [](const Child& child) { return child.object->IsDeleted(); });
 }

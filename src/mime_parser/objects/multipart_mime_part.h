@@ -28,8 +28,7 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
   // shorter one of another multipart, when its own is longer than any line may be.
   void NoteDelimiter(std::string_view boundary, bool closing, std::string_view suffix);
 
-  // IMimeObject. With no child left it counts as deleted, and so does one that holds nothing at
-  // all.
+  // IMimeObject. With no child left it counts as deleted, but not when it never had any.
   result_t Write(IRandomAccessIO* io) override;
   void Delete() override { deleted_ = true; }
   oxu::string_t GetHeaders() override;
