@@ -26,9 +26,8 @@ result_t PerformanceManagerImpl::DisableRestrictions() {
     const std::lock_guard list(list_mutex_);
     swept.swap(stays_);
   }
-  // The last first: an inner scope has saved the priorities that the outer one lowered.
-  for (auto entry = swept.rbegin(); entry != swept.rend(); ++entry) {
-    if (const auto stay = entry->stay.lock()) stay->restrictions.Disable();
+  for (const Registered& entry : swept) {
+    if (const auto stay = entry.stay.lock()) stay->restrictions.Disable();
   }
   return sOk;
 }

@@ -7,87 +7,115 @@
 
 namespace oxu {
 
+std::shared_ptr<ThreadRestrictions::Thread> ThreadRestrictions::CallingThread() {
+  thread_local std::shared_ptr<Thread> thread;
+  // After a fork it is still the parent's.
+  if (!thread || !thread->priorities.IsCallingThread()) thread = std::make_shared<Thread>();
+  return thread;
+}
+
+ThreadRestrictions::~ThreadRestrictions() {
+  const CriticalSectionGuard guard(thread_->section);
+  Withdraw();
+  if (frozen_) --thread_->freezes;
+}
+
 result_t ThreadRestrictions::Apply() {
-  const CriticalSectionGuard guard(section_);
+  const CriticalSectionGuard guard(thread_->section);
   Report("Applying performance restrictions to the thread");
-  if (const result_t result = Read(&saved_); Failed(result)) return result;
-  if (Succeeded(CheckCpu("set", thread_.LowerCpu()))) applied_ |= kCpu;
-  if (Succeeded(CheckIoSet(thread_.LowerIo()))) applied_ |= kIo;
-  if (applied_) return Report("Performance restrictions applied");
-  return Report("Failed to apply performance restrictions to the thread", eUnspecified);
+  if (thread_->lowered == 0) {
+    if (const result_t result = Read(&thread_->own); Failed(result)) return result;
+  }
+  if (Succeeded(CheckCpu("set", thread_->priorities.LowerCpu()))) thread_->lowered |= kCpu;
+  if (Succeeded(CheckIoSet(thread_->priorities.LowerIo()))) thread_->lowered |= kIo;
+  if (thread_->lowered == 0) {
+    return Report("Failed to apply performance restrictions to the thread", eUnspecified);
+  }
+  applied_ = true;
+  ++thread_->restrictions;
+  return Report("Performance restrictions applied");
 }
 
 result_t ThreadRestrictions::Leave() {
-  const CriticalSectionGuard guard(section_);
+  const CriticalSectionGuard guard(thread_->section);
+  Withdraw();
+  const Priorities own = thread_->own;
   Priorities actual;
-  if (applied_ || Failed(Read(&actual)) || actual == saved_) return Remove();
+  if (thread_->lowered || Failed(Read(&actual)) || actual == own) return RestoreUnlessRestricted();
 
-  Trace(tracer_, kTraceError) << kPerformanceTag << "Expected IO priority: " << saved_.io
-                              << ", CPU priority: " << saved_.cpu
+  Trace(tracer_, kTraceError) << kPerformanceTag << "Expected IO priority: " << own.io
+                              << ", CPU priority: " << own.cpu
                               << ". Actual IO priority: " << actual.io
                               << ", CPU priority: " << actual.cpu << ", priority class: 0x"
                               << std::hex << platform::ProcessPriorityClass() << " for thread: 0x"
-                              << thread_.id();
+                              << thread_->priorities.id();
   Trace(tracer_, kTraceError)
       << kPerformanceTag
       << "Unexpected thread priorities are met on Leave(), restoring expected values, thread: 0x"
-      << std::hex << thread_.id();
+      << std::hex << thread_->priorities.id();
   return Restore(kCpu | kIo);
 }
 
 void ThreadRestrictions::Disable() {
-  const CriticalSectionGuard guard(section_);
-  if (frozen_) {
-    removal_planned_ = true;
+  const CriticalSectionGuard guard(thread_->section);
+  Withdraw();
+  if (thread_->freezes != 0) {
+    thread_->removal_planned = true;
     Report("Planned to remove performance restrictions from the thread");
   } else {
-    Remove();
+    RestoreUnlessRestricted();
   }
 }
 
 void ThreadRestrictions::Freeze() {
-  const CriticalSectionGuard guard(section_);
-  frozen_ = true;
+  const CriticalSectionGuard guard(thread_->section);
+  if (!std::exchange(frozen_, true)) ++thread_->freezes;
   Trace(tracer_, kTraceInfo) << kPerformanceTag
                              << "Freeze async performance restrictions changes for the thread: 0x"
-                             << std::hex << thread_.id();
+                             << std::hex << thread_->priorities.id();
 }
 
 result_t ThreadRestrictions::EndFreeze() {
-  const CriticalSectionGuard guard(section_);
-  frozen_ = false;
-  if (!std::exchange(removal_planned_, false)) return sOk;
+  const CriticalSectionGuard guard(thread_->section);
+  if (!std::exchange(frozen_, false) || --thread_->freezes != 0) return sOk;
+  if (!std::exchange(thread_->removal_planned, false)) return sOk;
   Report("There were stop during revert scope");
-  return Remove();
+  return RestoreUnlessRestricted();
 }
 
-result_t ThreadRestrictions::Remove() {
-  if (!applied_) return Report("No performance restrictions were set");
+void ThreadRestrictions::Withdraw() {
+  if (std::exchange(applied_, false)) --thread_->restrictions;
+}
+
+result_t ThreadRestrictions::RestoreUnlessRestricted() {
+  if (thread_->lowered == 0) return Report("No performance restrictions were set");
   Report("Remove performance restrictions from the thread");
-  const result_t result = Restore(applied_);
-  return applied_ ? result : Report("Performance restrictions removed");
+  const result_t result = thread_->restrictions == 0 ? Restore(thread_->lowered) : sOk;
+  return Failed(result) ? result : Report("Performance restrictions removed");
 }
 
 result_t ThreadRestrictions::Restore(std::uint32_t flags) {
-  if ((flags & kCpu) && Succeeded(CheckCpu("set", thread_.SetCpu(saved_.cpu)))) {
+  if ((flags & kCpu) && Succeeded(CheckCpu("set", thread_->priorities.SetCpu(thread_->own.cpu)))) {
     flags &= ~kCpu;
-    applied_ &= ~kCpu;
+    thread_->lowered &= ~kCpu;
   }
   if (flags & kIo) {
-    if (const result_t result = CheckIoSet(thread_.SetIo(saved_.io)); Failed(result)) return result;
-    applied_ &= ~kIo;
+    const result_t result = CheckIoSet(thread_->priorities.SetIo(thread_->own.io));
+    if (Failed(result)) return result;
+    thread_->lowered &= ~kIo;
   }
   return flags & kCpu ? eUnspecified : sOk;
 }
 
 result_t ThreadRestrictions::Read(Priorities* priorities) const {
-  const result_t result = CheckCpu("get", thread_.GetCpu(&priorities->cpu));
+  const result_t result = CheckCpu("get", thread_->priorities.GetCpu(&priorities->cpu));
   if (Failed(result)) return result;
-  const platform::Error error = thread_.GetIo(&priorities->io);
+  const platform::Error error = thread_->priorities.GetIo(&priorities->io);
   if (error) {
     Trace(tracer_, kTraceError) << kPerformanceTag
                                 << "Failed to get thread IO priority for thread: 0x" << std::hex
-                                << thread_.id() << ", ntstatus: " << std::uint32_t{error};
+                                << thread_->priorities.id()
+                                << ", ntstatus: " << std::uint32_t{error};
   }
   return Win32ErrorToResult(error);
 }
@@ -96,8 +124,8 @@ result_t ThreadRestrictions::CheckCpu(const char* action, platform::Error error)
   const result_t result = Win32ErrorToResult(error);
   if (error) {
     Trace(tracer_, kTraceError) << kPerformanceTag << "Cannot " << action
-                                << " priority for thread: 0x" << std::hex << thread_.id()
-                                << " result code: " << result;
+                                << " priority for thread: 0x" << std::hex
+                                << thread_->priorities.id() << " result code: " << result;
   }
   return result;
 }
@@ -107,7 +135,7 @@ result_t ThreadRestrictions::CheckIoSet(platform::Error error) const {
   if (error) {
     Trace(tracer_, kTraceError) << kPerformanceTag
                                 << "Failed to set thread IO priority for thread: 0x" << std::hex
-                                << thread_.id() << " ntstatus: " << std::uint32_t{error}
+                                << thread_->priorities.id() << " ntstatus: " << std::uint32_t{error}
                                 << ", converted code: " << result;
   }
   return result;
@@ -116,7 +144,7 @@ result_t ThreadRestrictions::CheckIoSet(platform::Error error) const {
 result_t ThreadRestrictions::Report(const char* message, result_t result) const {
   Trace line(tracer_, Failed(result) ? kTraceError : kTraceNotable);
   if (TraceStream* const stream = line.stream()) {
-    *stream << kPerformanceTag << message << " [0x" << std::hex << thread_.id() << ']';
+    *stream << kPerformanceTag << message << " [0x" << std::hex << thread_->priorities.id() << ']';
     if (Failed(result)) *stream << " (0x" << result << ')';
   }
   return result;

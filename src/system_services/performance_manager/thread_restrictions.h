@@ -1,7 +1,9 @@
-// The lowered priorities of one thread, and what they were before. Any thread may call it.
+// A thread's lowered priorities. Its own ones are kept once, however many restrictions overlap, and
+// come back with the end of the last one. Any thread may call it.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "oxu/runtime/trace/trace_stream.h"
 #include "platform/machine/priorities.h"
@@ -14,15 +16,20 @@ inline constexpr char kPerformanceTag[] = "perf\t";
 class ThreadRestrictions {
  public:
   // Of the calling thread; none is applied yet.
-  explicit ThreadRestrictions(ITracer* tracer) : tracer_(tracer) {}
+  explicit ThreadRestrictions(ITracer* tracer) : tracer_(tracer), thread_(CallingThread()) {}
+  ThreadRestrictions(const ThreadRestrictions&) = delete;
+  ThreadRestrictions& operator=(const ThreadRestrictions&) = delete;
+  // Leaves the priorities as they are, for the thread's other restrictions to put back.
+  ~ThreadRestrictions();
 
-  bool IsOfCallingThread() const { return thread_.IsCallingThread(); }
+  bool IsOfCallingThread() const { return thread_->priorities.IsCallingThread(); }
 
   // Succeeds when at least one priority could be lowered.
   result_t Apply();
-  // The thread has its former priorities afterwards, even if somebody has changed them meanwhile.
+  // Unless others restrict the thread, it has its own priorities afterwards, even if somebody has
+  // changed them meanwhile.
   result_t Leave();
-  // Removes them now, or at the end of the freeze.
+  // Removes them now, or at the end of the thread's freeze.
   void Disable();
 
   void Freeze();
@@ -37,7 +44,22 @@ class ThreadRestrictions {
     bool operator==(const Priorities&) const = default;
   };
 
-  result_t Remove();
+  // What all restrictions of one thread share.
+  struct Thread {
+    const platform::ThreadPriorities priorities;
+
+    platform::CriticalSection section;
+    std::uint32_t lowered = 0;
+    Priorities own;  // before they were lowered
+    int restrictions = 0;
+    int freezes = 0;
+    bool removal_planned = false;
+  };
+  static std::shared_ptr<Thread> CallingThread();
+
+  // These are called in the thread's section.
+  void Withdraw();
+  result_t RestoreUnlessRestricted();
   result_t Restore(std::uint32_t flags);
   result_t Read(Priorities* priorities) const;
 
@@ -46,13 +68,9 @@ class ThreadRestrictions {
   result_t Report(const char* message, result_t result = sOk) const;
 
   const ObjectPtr<ITracer> tracer_;
-  const platform::ThreadPriorities thread_;
-
-  platform::CriticalSection section_;
-  std::uint32_t applied_ = 0;
-  Priorities saved_;
+  const std::shared_ptr<Thread> thread_;
+  bool applied_ = false;
   bool frozen_ = false;
-  bool removal_planned_ = false;
 };
 
 }  // namespace oxu

@@ -80,6 +80,31 @@ TEST_F(PerformanceManagerTest, AFreezeDefersTheSweep) {
   EXPECT_EQ(manager_->SetProcessIoPriority(1), eInvalidState);
 }
 
+TEST_F(PerformanceManagerTest, GivesAThreadItsOwnPrioritiesBackHoweverItsScenariosOverlap) {
+  manager_->EnableRestrictions();
+  const auto first = Enter(), second = Enter();
+  EXPECT_EQ(first->Leave(), sOk);
+  EXPECT_EQ(Current(), low_);
+  EXPECT_EQ(second->Leave(), sOk);
+  EXPECT_EQ(Current(), before_);
+
+  const auto outer = Enter(), inner = Enter();
+  ObjectPtr<IPerformanceRevertScope> freeze;
+  ASSERT_EQ(manager_->FreezeCurrentThread(freeze.Ref()), sOk);
+  DisableElsewhere();
+  EXPECT_EQ(Current(), low_);
+  EXPECT_EQ(freeze->EndFreeze(), sOk);
+  EXPECT_EQ(Current(), before_);
+
+  manager_->EnableRestrictions();
+  Enter().reset();  // never left
+  const auto later = Enter();
+  EXPECT_EQ(outer->Leave(), sOk);
+  EXPECT_EQ(Current(), low_);
+  EXPECT_EQ(later->Leave(), sOk);
+  EXPECT_EQ(Current(), before_);
+}
+
 TEST_F(PerformanceManagerTest, ScopesComeAndGoDuringSweeps) {
   std::jthread switcher([&](std::stop_token stop) {
     while (!stop.stop_requested()) {
