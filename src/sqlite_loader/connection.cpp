@@ -91,11 +91,14 @@ SqliteConnectionHolder Connection::OpenAndHold(std::u16string_view path, int fla
 // of another file for its own. So each begins with the lock, and a look at the name.
 SqliteFunctionResult Connection::Hold(std::string_view settings) {
   const std::lock_guard lock(file_->opening);
-  while (!settings.empty()) {
+  // Only reads the schema, which would take the others a lock of its own.
+  SqliteFunctionResult result = ExecuteInPlace("PRAGMA cache_size");
+  while (result == SQLITE_OK && !settings.empty()) {
     const std::string statement(settings.substr(0, settings.find(';')));
     settings.remove_prefix(std::min(statement.size() + 1, settings.size()));
-    if (const auto result = ExecuteInPlace(statement.c_str()); result != SQLITE_OK) return result;
+    result = ExecuteInPlace(statement.c_str());
   }
+  if (result != SQLITE_OK) return result;
   return ExecuteInPlace("PRAGMA schema_version");  // opens the log, if the last one has made it
 }
 

@@ -138,6 +138,7 @@ result_t DatabaseClaim::ClaimEmpty() {
 }
 
 result_t DatabaseClaim::FoldLog() {
+  if (!locked_) return eUnspecified;
   const result_t result = MapSqliteResult(connection_->Execute(kFoldLog));
   // Where there is no log, the statement has ended the lock.
   granted_ = Lock() && !connection_->HasMoved();
@@ -145,8 +146,7 @@ result_t DatabaseClaim::FoldLog() {
 }
 
 result_t DatabaseClaim::Delete() {
-  // Until the end it is a whole database, even without its log.
-  if (granted_ && locked_) FoldLog();
+  if (granted_) FoldLog();  // until the end it is a whole database, even without its log
   return DeleteDamaged();
 }
 
