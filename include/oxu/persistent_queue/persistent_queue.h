@@ -14,7 +14,8 @@
 // eUnspecified for that and every other failure of the database.
 //
 // The file has the access rights that its folder and the process's umask give it. Whoever can read
-// it can also hold up its writers, with a lock; the kit keeps it in a folder of its user alone.
+// it can also hold up its writers, with a lock; the kit keeps it in a folder of its user alone. Its
+// path may have 500 bytes, links resolved.
 #pragma once
 
 #include <cstdint>
