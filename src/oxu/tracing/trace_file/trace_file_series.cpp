@@ -248,6 +248,7 @@ TraceFileSeries::Outdated TraceFileSeries::TakeOutdated() {
 void TraceFileSeries::Outdated::Delete() const {
   constexpr std::uint32_t kUnlessWritten =
       platform::kAccessRead | platform::kShareRead | platform::kShareDelete;
+  if (names.empty()) return;
   const security::ScopedRevertToSelf as_process;
   for (const wstring_t& name : names) {
     platform::File file;
