@@ -103,6 +103,7 @@ bool DescribeAttachment(const SysFolder& device, Disk& disk) {
     if (subsystem == "usb" && above.Has("idVendor") && !disk.usb) {
       disk.bus = StorageBus::kUsb;
       disk.enumerator = "USBSTOR";
+      disk.port = IdText(above.name());
       disk.usb = {static_cast<std::uint32_t>(above.Number("idVendor", 16)),
                   static_cast<std::uint32_t>(above.Number("idProduct", 16))};
       if (disk.serial.empty()) disk.serial = above.Text("serial");
@@ -144,6 +145,7 @@ std::optional<Disk> ReadDisk(const SysFolder& block) {
     DescribeOtherDisk(block, device, disk);
   }
 
+  disk.place = disk.port = IdText(device.name());
   const bool made_up = DescribeAttachment(device, disk);
   const std::string id =
       disk.enumerator + (made_up ? "\\VirtualDisk_" : "\\Disk_") + IdText(disk.model);
@@ -151,6 +153,11 @@ std::optional<Disk> ReadDisk(const SysFolder& block) {
   disk.instance_id = id + "\\" + IdText(disk.serial.empty() ? device.name() : disk.serial) + "&" +
                      IdText(UnitOf(block, device));
   return disk;
+}
+
+SysFolder BlockOf(const std::string& root, std::uint32_t number) {
+  return SysFolder(root + "/sys/dev/block/" + std::to_string(number >> 20) + ":" +
+                   std::to_string(number & 0xFFFFF));
 }
 
 // "sda", "nvme0n1" and "mmcblk0", but not their partitions.
@@ -174,8 +181,26 @@ std::vector<Disk> DriveInventory::ListDisks() const {
 }
 
 std::optional<Disk> DriveInventory::FindDisk(std::uint32_t number) const {
-  return ReadDisk(SysFolder(root_ + "/sys/dev/block/" + std::to_string(number >> 20) + ":" +
-                            std::to_string(number & 0xFFFFF)));
+  return ReadDisk(BlockOf(root_, number));
+}
+
+std::string DriveInventory::UniqueId(const Disk& disk) const {
+  constexpr char kSerialPage[] = "device/vpd_pg80";
+  const std::string serial = BlockOf(root_, disk.number).Bytes(kSerialPage);
+  const SysFolder blocks(root_ + "/sys/block");
+  bool taken = false, same_port = false;
+  for (const std::string& name : blocks.Names()) {
+    // Spares a machine with hundreds of disks the description of each for each.
+    const std::string other_serial = blocks.Bytes(name + "/" + kSerialPage);
+    if (!serial.empty() && !other_serial.empty() && IdText(serial) != IdText(other_serial))
+      continue;
+    const std::optional<Disk> other = ReadDisk(blocks.Child(name));
+    if (!other || other->number == disk.number || other->instance_id != disk.instance_id) continue;
+    taken = true;
+    same_port |= other->port == disk.port;
+  }
+  if (!taken) return disk.instance_id;
+  return disk.instance_id + "&" + (same_port ? disk.place : disk.port);
 }
 
 Error DriveInventory::ListDisksOfPartitionTable(std::vector<Disk>* disks) const {

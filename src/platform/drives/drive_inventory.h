@@ -38,8 +38,12 @@ struct Disk {
   // as in "PCI\VEN_8086&DEV_9A0B". Nothing else but letters, digits, "_" and "&" is in them. That
   // of a disk which a hypervisor has made up holds "Virtual".
   std::vector<std::string> hardware_ids;
-  // The disk's hardware id, with its serial number or else with its place.
+  // The disk's hardware id, with its serial number or else with its place. Makers give one serial
+  // number to many devices: see DriveInventory::UniqueId.
   std::string instance_id;
+  std::string
+      place;         // of its device among those of its bus, which changes when it is plugged again
+  std::string port;  // where it is plugged in; the place of what isn't behind USB
 };
 
 // What is mounted from a block device, or could be.
@@ -59,6 +63,8 @@ class DriveInventory {
   // Empty where there is no tree of devices.
   std::vector<Disk> ListDisks() const;
   std::optional<Disk> FindDisk(std::uint32_t number) const;
+  // The disk's instance id; with its port where another disk has the same one.
+  std::string UniqueId(const Disk& disk) const;
   // From the kernel's partition table, which tells no more than number, path and size.
   Error ListDisksOfPartitionTable(std::vector<Disk>* disks) const;
 

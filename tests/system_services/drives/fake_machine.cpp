@@ -96,10 +96,12 @@ void FakeMachine::AddSata(const std::string& name, int minor, const std::string&
   AddScsi(name, minor, "pci0/sata/ata1/host0", "ATA     ", model);
 }
 
-void FakeMachine::AddUsb(const std::string& name, int minor, bool removable) {
+void FakeMachine::AddUsb(const std::string& name, int minor, bool removable,
+                         const std::string& port) {
   AddDevice("pci0/xhci/usb1", "usb", {{"idVendor", "1d6b"}, {"idProduct", "0003"}});
-  AddDevice("pci0/xhci/usb1/1-1", "usb", {{"idVendor", "0781"}, {"idProduct", "5567"}});
-  AddScsi(name, minor, "pci0/xhci/usb1/1-1/1-1:1.0/host1", "Ma\"ker  ", "Stick");
+  const std::string device = "pci0/xhci/usb1/" + port;
+  AddDevice(device, "usb", {{"idVendor", "0781"}, {"idProduct", "5567"}});
+  AddScsi(name, minor, device + "/" + port + ":1.0/host1", "Ma\"ker  ", "Stick");
   Write("sys/block/" + name + "/removable", removable ? "1\n" : "0\n");
 }
 

@@ -56,7 +56,8 @@ class FakeMachine {
 
   // Each disk has 2000 sectors. `minor` tells them apart.
   void AddSata(const std::string& name, int minor, const std::string& model = "Truncated Model");
-  void AddUsb(const std::string& name, int minor, bool removable = false);
+  void AddUsb(const std::string& name, int minor, bool removable = false,
+              const std::string& port = "1-1");
   void AddScsi(const std::string& name, int minor, const std::string& place,
                const std::string& vendor, const std::string& model);
   void AddNvme(const std::string& name, int minor);

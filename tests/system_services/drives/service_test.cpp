@@ -41,6 +41,7 @@ struct Devices : Implements<IDeviceChangeEventsSubscription, ITimer> {
   result_t Unsubscribe(IDeviceChangeEventsSink*) override { return sink = nullptr, sOk; }
   result_t Set(IRunnable* task, duration_t delay) override {
     EXPECT_EQ(delay, 3000u);
+    EXPECT_FALSE(armed);  // or it would come later
     return armed = ObjectPtr(task), sOk;
   }
   result_t CancelAndWait(IRunnable*) override { return armed = nullptr, sOk; }
@@ -51,6 +52,18 @@ struct Devices : Implements<IDeviceChangeEventsSubscription, ITimer> {
   result_t subscribing = sOk;
   ObjectPtr<IDeviceChangeEventsSink> sink;
   ObjectPtr<IRunnable> armed;
+};
+
+struct ConnectSink : Implements<IDriveConnectEventsSink> {
+  result_t OnDriveConnected(const string_t* drive) override { return Note("+" + *drive); }
+  result_t OnDriveDisconnected(const string_t* drive) override { return Note("-" + *drive); }
+  result_t Note(const string_t& event) {
+    events += event;
+    vector_t<string_t> all;
+    return std::async(std::launch::async, [&] { return service->GetAllDrives(&all); }).get();
+  }
+  IDriveInformation* service = nullptr;
+  string_t events;
 };
 
 // All that the statistics need of a host.
@@ -340,20 +353,9 @@ TEST_F(DriveService, MayBeReleasedInItsCallback) {
 }
 
 TEST_F(DriveService, TellsOfDrivesThatComeAndGo) {
-  struct Sink : Implements<IDriveConnectEventsSink> {
-    result_t OnDriveConnected(const string_t* drive) override { return Note("+" + *drive); }
-    result_t OnDriveDisconnected(const string_t* drive) override { return Note("-" + *drive); }
-    result_t Note(const string_t& event) {
-      events += event;
-      vector_t<string_t> all;
-      return std::async(std::launch::async, [&] { return service->GetAllDrives(&all); }).get();
-    }
-    IDriveInformation* service = nullptr;
-    string_t events;
-  };
   AddSataDisk("sda", 0, "S001");
   ASSERT_EQ(Start(), sOk);
-  const auto sink = MakeObject<Sink>();
+  const auto sink = MakeObject<ConnectSink>();
   sink->service = service_.get();
   EXPECT_EQ(service_->Unsubscribe(sink.get()), eNotFound);
   EXPECT_EQ(service_->Subscribe(sink.get()), sOk);
@@ -365,7 +367,15 @@ TEST_F(DriveService, TellsOfDrivesThatComeAndGo) {
   devices_->Change();
   EXPECT_EQ(std::exchange(sink->events, ""), "-DiskS001+DiskS002-DiskS001+DiskS002");
 
+  AddSataDisk("sdb", 16, "S003");
+  EXPECT_EQ(devices_->sink->OnDeviceChange(), sOk);
+  EXPECT_EQ(AllDrives().size(), 2u);
+  EXPECT_EQ(devices_->sink->OnDeviceChange(), sOk);
+  std::exchange(devices_->armed, nullptr)->Run(nullptr);
+  EXPECT_EQ(std::exchange(sink->events, ""), "+DiskS003+DiskS003");
+
   machine_.RemoveDisk("sda");
+  machine_.RemoveDisk("sdb");
   machine_.Link("proc/partitions", "nothing");
   devices_->Change();
   EXPECT_EQ(sink->events, "");
@@ -376,6 +386,24 @@ TEST_F(DriveService, TellsOfDrivesThatComeAndGo) {
   service_.reset();
   late->OnDeviceChange();
   EXPECT_FALSE(devices_->armed);
+}
+
+TEST_F(DriveService, TellsDrivesWithOneSerialNumberApart) {
+  AddSataDisk("sdb", 16, "S001");
+  ASSERT_EQ(Start(), sOk);
+  const auto sink = MakeObject<ConnectSink>();
+  sink->service = service_.get();
+  ASSERT_EQ(service_->Subscribe(sink.get()), sOk);
+
+  const std::string later = "SCSI\\Disk_Truncated_Model\\SNsda&0";
+  AddSataDisk("sda", 0, "S001");
+  devices_->Change();
+  EXPECT_EQ(std::exchange(sink->events, ""), ("+" + later).c_str());
+  EXPECT_EQ(HealthOf(later), 90);
+  machine_.RemoveDisk("sdb");
+  devices_->Change();
+  EXPECT_EQ(sink->events, "-DiskS001");
+  EXPECT_EQ(AllDrives(), std::vector{later});
 }
 
 TEST_F(DriveService, NeedsSomeServicesAndDoesWithoutOthers) {

@@ -1,7 +1,8 @@
 // Which drives the machine has, what they are and how well they are; and its volumes.
 //
-// A drive is named by its descriptor: its model and serial number, or else the system's id for it.
-// Descriptors are known from GetAllDrives on. Any thread may call.
+// A drive is named by its descriptor: its model and serial number, or else the system's id for it,
+// by which a second drive with the same ones goes too. Descriptors are known from GetAllDrives on.
+// Any thread may call.
 //
 // Asynchronous operations call back once, on one of the service's three threads, unless they are
 // cancelled or the service is released before they have begun. `handle` may be null; its Cancel
@@ -177,8 +178,9 @@ struct IVolumeInformation : Interface<0x1928CEA0> {
   virtual result_t GetAllVolumesAsync(IVolumesCallback* callback, ITaskHandle** handle) = 0;
 };
 
-// Called on a thread of the timer, three seconds after the last device change, with what differs
-// from the last look at the drives. No lock is held: a sink may call the service.
+// Called on a thread of the timer, three seconds after the first of some device changes, with all
+// that has come and gone since the last call, whoever has listed the drives meanwhile. No lock is
+// held: a sink may call the service.
 struct IDriveConnectEventsSink : Interface<IObject::Id> {
   virtual result_t OnDriveConnected(const string_t* descriptor) = 0;
   virtual result_t OnDriveDisconnected(const string_t* descriptor) = 0;
@@ -186,6 +188,7 @@ struct IDriveConnectEventsSink : Interface<IObject::Id> {
 
 // Both answer eUnspecified when the host has no IDeviceChangeEventsSubscription.
 struct IDriveConnectEventsSubscription : Interface<0xF09A4862> {
+  // Looks at the drives if nobody has yet.
   virtual result_t Subscribe(IDriveConnectEventsSink* sink) = 0;
   // eNotFound for a stranger. Events that are on their way may still arrive.
   virtual result_t Unsubscribe(IDriveConnectEventsSink* sink) = 0;

@@ -1,5 +1,6 @@
 #include "system_services/drives/service/connect_events.h"
 
+#include <atomic>
 #include <mutex>
 
 #include "oxu/runtime/object/object.h"
@@ -24,11 +25,16 @@ class DriveConnectEventsTask : public ObjectBase,
     constexpr duration_t kTimeToSettle = 3000;
     DriveTrace(tracer(), kTraceInfo) << "OnDeviceChange event";
     const std::lock_guard lock(mutex_);
-    const result_t result = timer_ ? timer_->Set(this, kTimeToSettle) : sOk;
-    return Failed(result) ? result : sOk;
+    if (!timer_ || planned_) return sOk;
+    planned_ = true;
+    const result_t result = timer_->Set(this, kTimeToSettle);
+    if (Succeeded(result)) return sOk;
+    planned_ = false;
+    return result;
   }
 
   result_t Run(void*) override {
+    planned_ = false;  // a change from now on may be missed by the look that follows
     return Guarded(tracer(), kDriveTag, [this] { owner_.SendDriveConnectEvents(); });
   }
 
@@ -44,6 +50,7 @@ class DriveConnectEventsTask : public ObjectBase,
   DriveConnectEvents& owner_;
   std::mutex mutex_;
   ObjectPtr<ITimer> timer_;
+  std::atomic<bool> planned_{false};
 };
 
 DriveConnectEvents::DriveConnectEvents(IServiceLocator* locator, TracerRef tracer,
@@ -71,6 +78,7 @@ DriveConnectEvents::~DriveConnectEvents() {
 result_t DriveConnectEvents::Subscribe(IDriveConnectEventsSink* sink) {
   if (!changes_) return eUnspecified;
   if (!sink) return eInvalidArgument;
+  cache_.ExpectChanges();
   subscribers_.Add(sink);
   return sOk;
 }

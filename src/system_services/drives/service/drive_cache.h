@@ -21,17 +21,23 @@ class DriveCache {
 
   // Both look afresh. When that fails the cache stays as it was.
   result_t ListDrives(vector_t<string_t>& descriptors);
-  // The first look finds none.
+  // What differs from the last call, whoever has listed the drives meanwhile; at first, from the
+  // first look of all.
   DriveChanges FindChanges();
+  // Takes that first look, unless there was one.
+  void ExpectChanges();
 
   std::optional<DriveRecord> Find(const string_t& descriptor) const;
 
  private:
+  result_t Look();
+  void TellApart(std::vector<DriveRecord>& found) const;
+
   const TracerRef tracer_;
   const DriveCollector collector_;
   mutable platform::CriticalSection section_;
   std::vector<DriveRecord> drives_;
-  bool valid_ = false;
+  std::optional<std::vector<string_t>> announced_;  // the descriptors that changes are told from
 };
 
 }  // namespace oxu::drives

@@ -51,6 +51,15 @@ result_t DriveCollector::CollectDrives(std::vector<DriveRecord>& drives) const {
   return sOk;
 }
 
+string_t DriveCollector::GetDeviceId(const SystemDriveRecord& drive) const {
+  string_t model, serial, firmware, id;
+  std::uint32_t type;
+  std::uint64_t size;
+  const result_t result = system_.GetDriveCommonInformation(drive, &model, &serial, &firmware,
+                                                            &type, &size, &id, nullptr);
+  return Succeeded(result) && !id.empty() ? id : drive.path;
+}
+
 std::optional<DriveRecord> DriveCollector::Identify(const SystemDriveRecord& drive) const {
   DriveRecord record;
   record.system = drive;

@@ -19,6 +19,8 @@ class DriveCollector {
   // Fails only when the system lists no drives. One that doesn't tell what it is, is described by
   // the system; one that the system can't describe either is left out.
   result_t CollectDrives(std::vector<DriveRecord>& drives) const;
+  // The system's own, which no other drive has.
+  string_t GetDeviceId(const SystemDriveRecord& drive) const;
 
  private:
   std::optional<DriveRecord> Identify(const SystemDriveRecord& drive) const;

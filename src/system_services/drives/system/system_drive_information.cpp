@@ -194,7 +194,7 @@ result_t SystemDriveInformation::GetDriveCommonInformation(const SystemDriveReco
     *firmware = disk->firmware;
     *drive_type = 0;
     *size = disk->size;
-    *device_id = disk->instance_id;
+    *device_id = inventory_.UniqueId(*disk);
     return sOk;
   });
 }
