@@ -37,6 +37,18 @@ struct Mounts {
   bool writable = false;
 };
 
+// What is mounted of a volume may be one of its folders or files, put elsewhere a second time. The
+// volume has no place there. But a system that lives in a folder of a volume has that as its root,
+// and btrfs is mounted by its subvolumes, which its own options name.
+bool IsPlaceOfVolume(const std::string& root, const std::string& point, const std::string& type,
+                     const std::string& system_options) {
+  if (root == "/" || point == "/") return true;
+  constexpr std::string_view kSubvolume = "subvol=";
+  const std::size_t at = system_options.rfind(kSubvolume);
+  if (at == system_options.npos) return type == "btrfs";
+  return system_options.substr(at + kSubvolume.size()) == root;
+}
+
 // By the kernel's name of the device. A line is: id, parent, device number, root, mount point,
 // options, any number of tags, "-", type, source, options of the file system.
 std::map<std::string, Mounts> ParseMountTable(const std::string& root, const std::string& table) {
@@ -44,10 +56,10 @@ std::map<std::string, Mounts> ParseMountTable(const std::string& root, const std
   std::istringstream lines(table);
   for (std::string line; std::getline(lines, line);) {
     std::istringstream fields(line);
-    std::string skipped, number, point, options, source, system_options;
-    fields >> skipped >> skipped >> number >> skipped >> point >> options;
+    std::string skipped, number, folder, point, options, type, source, system_options;
+    fields >> skipped >> skipped >> number >> folder >> point >> options;
     while (fields >> skipped && skipped != "-") continue;
-    if (!(fields >> skipped >> source >> system_options)) continue;
+    if (!(fields >> type >> source >> system_options)) continue;
 
     std::string device = SysFolder(root + "/sys/dev/block/" + number).name();
     // Some file systems, like btrfs, go by a number of their own.
@@ -56,18 +68,42 @@ std::map<std::string, Mounts> ParseMountTable(const std::string& root, const std
     }
     if (device.empty()) continue;
     Mounts& of_device = mounts[device];
+    const bool is_place = IsPlaceOfVolume(folder, point, type, system_options);
     point = Unescape(point);
-    if (std::ranges::count(of_device.points, point) == 0) of_device.points.push_back(point);
+    if (is_place && std::ranges::count(of_device.points, point) == 0) {
+      of_device.points.push_back(point);
+    }
     of_device.writable |= options.starts_with("rw") && system_options.starts_with("rw");
   }
   return mounts;
 }
 
 // The names of a folder's links, by the devices that they lead to.
-std::map<std::string, std::string> LinksByDevice(const SysFolder& folder) {
-  std::map<std::string, std::string> links;
+using Links = std::map<std::string, std::string>;
+
+Links ReadLinks(const SysFolder& folder) {
+  Links links;
   for (const std::string& name : folder.Names()) links.emplace(folder.Child(name).name(), name);
   return links;
+}
+
+// Empty where none of the devices has one.
+std::string LinkTo(const std::vector<std::string>& devices, const Links& links) {
+  for (const std::string& device : devices) {
+    if (const auto link = links.find(device); link != links.end()) return link->second;
+  }
+  return {};
+}
+
+// The devices of each btrfs that is in use, by the name of each. No other file system lies on
+// several by itself.
+std::map<std::string, std::vector<std::string>> ListDevicesTogether(const SysFolder& systems) {
+  std::map<std::string, std::vector<std::string>> together;
+  for (const std::string& system : systems.Names()) {
+    const std::vector<std::string> devices = systems.Child(system).Child("devices").Names();
+    for (const std::string& device : devices) together[device] = devices;
+  }
+  return together;
 }
 
 // The kernel lets no device lie on itself.
@@ -90,24 +126,32 @@ Error DriveInventory::ListVolumes(std::vector<Volume>* volumes) const {
   const SysFolder blocks(root_ + "/sys/class/block");
   if (!blocks.exists()) return kPathNotFound;
   auto mounts = ParseMountTable(root_, table);
-  auto uuids = LinksByDevice(SysFolder(root_ + "/dev/disk/by-uuid"));
-  auto labels = LinksByDevice(SysFolder(root_ + "/dev/disk/by-label"));
+  const Links uuids = ReadLinks(SysFolder(root_ + "/dev/disk/by-uuid"));
+  const Links labels = ReadLinks(SysFolder(root_ + "/dev/disk/by-label"));
+  const auto together = ListDevicesTogether(SysFolder(root_ + "/sys/fs/btrfs"));
 
   for (const std::string& name : blocks.Names()) {
     const SysFolder block = blocks.Child(name);
-    const bool mounted = mounts.contains(name);
-    const bool has_uuid = uuids.contains(name);
+    const auto others = together.find(name);
+    const std::vector<std::string> devices =
+        others == together.end() ? std::vector{name} : others->second;
+    const auto mounted_device = std::ranges::find_if(
+        devices, [&](const std::string& device) { return mounts.contains(device); });
+    const bool mounted = mounted_device != devices.end();
+    if (name != (mounted ? *mounted_device : devices.front())) continue;
+
+    const std::string uuid = LinkTo(devices, uuids);
     if (!mounted) {
       const bool member_of_another = !block.Child("holders").Names().empty();
-      if (member_of_another || !(has_uuid || block.Has("partition"))) continue;
+      if (member_of_another || (uuid.empty() && !block.Has("partition"))) continue;
     }
     Volume& volume = volumes->emplace_back();
-    volume.name = has_uuid ? "/dev/disk/by-uuid/" + uuids[name] : "/dev/" + name;
+    volume.name = uuid.empty() ? "/dev/" + name : "/dev/disk/by-uuid/" + uuid;
     std::ranges::replace(volume.name, '!', '/');
-    volume.label = Unescape(labels[name]);
+    volume.label = Unescape(LinkTo(devices, labels));
     volume.read_only = block.Number("ro") != 0 || (mounted && !mounts[name].writable);
-    volume.mount_points = std::move(mounts[name].points);
-    AddDisksBelow(block, volume.disks);
+    if (mounted) volume.mount_points = std::move(mounts[name].points);
+    for (const std::string& device : devices) AddDisksBelow(blocks.Child(device), volume.disks);
   }
   return kNoError;
 }

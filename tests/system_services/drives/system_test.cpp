@@ -92,6 +92,31 @@ TEST_F(SystemDrives, AreDescribedWithoutBeingOpened) {
   EXPECT_EQ(type, kDriveInterfaceUsb);
 }
 
+TEST_F(SystemDrives, AreToldApartByTheirPortsWhereMakersDoNot) {
+  machine_.AddUsb("sdb", 16);
+  machine_.AddUsb("sdc", 32, false, "1-2.4");
+  machine_.AddUsb("sdd", 48, false, "1-2.4");
+  machine_.AddUsb("sde", 64);
+  for (const std::string name : {"sdb", "sdc", "sdd"}) {
+    machine_.Write("sys/block/" + name + "/device/vpd_pg80", std::string("\0\x80\0\x03"
+                                                                         "123",
+                                                                         7));
+  }
+  std::vector<std::string> ids;
+  for (const SystemDriveRecord& drive : Enumerate()) {
+    string_t text, id;
+    std::uint32_t type;
+    std::uint64_t size;
+    EXPECT_EQ(
+        system_->GetDriveCommonInformation(drive, &text, &text, &text, &type, &size, &id, nullptr),
+        sOk);
+    ids.push_back(id.c_str());
+  }
+  const std::string common = "USBSTOR\\Disk_Ma_ker_Stick\\";
+  EXPECT_THAT(ids, ElementsAre(common + "123&0&1_1", common + "123&0&32_0_0_0",
+                               common + "123&0&48_0_0_0", common + "SNsde&0"));
+}
+
 TEST_F(SystemDrives, ComeFromThePartitionTableWhereTheTreeHasNone) {
   machine_.Write("proc/partitions",
                  "major minor  #blocks  name\n\n 7 0 5 loop0\n 8 0 10 sda\n 8 1 9 sda1\n"
@@ -117,7 +142,9 @@ TEST_F(SystemDrives, HoldVolumes) {
   for (const auto& [place, number] : {std::pair("vda/vda1", "254:1"),
                                       {"vda/vda2", "254:2"},
                                       {"vda/vda3", "254:3"},
-                                      {"vdb/vdb1", "254:17"}}) {
+                                      {"vdb/vdb1", "254:17"},
+                                      {"vdb/vdb2", "254:18"},
+                                      {"vda/vda4", "254:4"}}) {
     machine_.AddBlock(std::string("pci0/virtio0/block/") + place, number, {{"partition", "1"}});
   }
   for (const std::string member : {"vda2", "vda3", "vdb1"}) {
@@ -127,11 +154,19 @@ TEST_F(SystemDrives, HoldVolumes) {
   machine_.Link("dev/mapper/pool", "dev/dm-0");
   machine_.Link("dev/disk/by-uuid/AB-12", "dev/vda1");
   machine_.Link("dev/disk/by-label/My\\x20Boot", "dev/vda1");
-  machine_.Write("proc/self/mountinfo",
-                 "1 0 0:30 /@ / rw shared:1 master:2 - btrfs /dev/mapper/pool rw\n"
-                 "2 1 254:1 / /boot\\040here ro - vfat /dev/root rw\n"
-                 "3 1 0:30 /@home /home ro - btrfs /dev/mapper/pool rw\n"
-                 "4 1 0:31 / /tmp rw - tmpfs tmpfs rw\ncut short\n");
+  for (const std::string member : {"vda4", "vdb2"}) {
+    machine_.Link("sys/fs/btrfs/C3/devices/" + member, "sys/class/block/" + member);
+  }
+  machine_.Link("dev/disk/by-uuid/C3", "dev/vda4");
+  machine_.Write(
+      "proc/self/mountinfo",
+      "1 0 0:30 /@ / rw shared:1 master:2 - btrfs /dev/mapper/pool rw\n"
+      "2 1 254:1 / /boot\\040here ro - vfat /dev/root rw\n"
+      "3 1 0:30 /@home /home ro - btrfs /dev/mapper/pool rw\n"
+      "4 1 0:31 / /tmp rw - tmpfs tmpfs rw\n"
+      "5 1 254:1 /etc/passwd /etc/passwd ro - vfat /dev/root rw\n"
+      "6 1 0:32 /data /srv rw - btrfs /dev/vdb2 rw,subvolid=5,subvol=/data\n"
+      "7 1 0:32 /data/a /mnt rw - btrfs /dev/vdb2 rw,subvolid=5,subvol=/data\ncut short\n");
 
   vector_t<SystemVolumeRecord> volumes;
   ASSERT_EQ(system_->GetVolumes(&volumes, nullptr), sOk);
@@ -142,11 +177,13 @@ TEST_F(SystemDrives, HoldVolumes) {
     told.push_back(line.c_str() + ("|" + std::to_string(volume.flags)));
   }
   EXPECT_THAT(told,
-              ElementsAre("/dev/dm-0||/|/home|0", "/dev/disk/by-uuid/AB-12|My Boot|/boot here|2"));
+              ElementsAre("/dev/dm-0||/|/home|0", "/dev/disk/by-uuid/AB-12|My Boot|/boot here|2",
+                          "/dev/disk/by-uuid/C3||/srv|0"));
 
   vector_t<string_t> names;
   for (const auto& drive : Enumerate()) system_->GetDrivePartitions(drive, &names, nullptr);
-  EXPECT_THAT(names, ElementsAre("/dev/dm-0", "/dev/disk/by-uuid/AB-12", "/dev/dm-0"));
+  EXPECT_THAT(names, ElementsAre("/dev/dm-0", "/dev/disk/by-uuid/AB-12", "/dev/disk/by-uuid/C3",
+                                 "/dev/dm-0", "/dev/disk/by-uuid/C3"));
 }
 
 TEST_F(SystemDrives, TryTheAtaMethodsInTheOrderOfTheirHints) {
