@@ -443,6 +443,16 @@ TEST_F(Libcurl, SendsAgainWhatMetAConnectionThatTheServerWasEnding) {
   }
 }
 
+TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
+  ScriptedServer server([](ScriptedServer::Connection& peer) { peer.ReadRequest(); });
+  for (const auto& [type, times] : {std::pair{RequestType::kPost, 1u}, {RequestType::kPut, 2u}}) {
+    const std::size_t before = server.Requests().size();
+    EXPECT_THAT(Send(MakeClient(), server.Url(), {.type = type, .body = "pay"}),
+                EndsWith(eUnexpectedNetworkError));
+    EXPECT_EQ(server.Requests().size() - before, times);
+  }
+}
+
 TEST_F(Libcurl, TakesNoHeadForWholeThatWasCutOff) {
   ScriptedServer server([](ScriptedServer::Connection& peer) {
     peer.ReadRequest();

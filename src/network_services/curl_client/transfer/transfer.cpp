@@ -312,12 +312,8 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 void Transfer::CollectOutcome(int code) {
   outcome_.code = code;
   outcome_.result = Judge(code);
-  // A server may also end a new connection with its answer still in its buffer. A POST that was
-  // carried out on one must not be sent again.
-  const bool repeatable =
-      on_kept_connection_ || (latest_movement_ && request_.type != RequestType::kPost);
-  outcome_.met_ending_connection = repeatable && header_bytes_ == 0 &&
-                                   (abort_ == Abort::kSpoiltConnection || IsBrokenConnection(code));
+  outcome_.met_ending_connection =
+      abort_ == Abort::kSpoiltConnection || (IsBrokenConnection(code) && MayBeSentAgain());
   if (tls_) outcome_.result = tls_->Finish(outcome_.result);
   outcome_.http2 = handles_.GetNumber(CURLINFO_HTTP_VERSION) == CURL_HTTP_VERSION_2_0 ||
                    (tls_ && tls_->http2_selected());
@@ -341,6 +337,15 @@ void Transfer::CollectOutcome(int code) {
     outcome_.redirect_url = WithoutUserInfo(std::move(outcome_.redirect_url));
   }
   log_(kTraceInfo) << " curl returned Ok: " << response.StatusCode;
+}
+
+// A server may end a new connection too, with its answer still in its buffer or on its way while we
+// send. But a POST that it has got whole, and so may have carried out, must not reach it again.
+bool Transfer::MayBeSentAgain() const {
+  if (on_kept_connection_ && header_bytes_ == 0) return true;
+  const bool answered = handles_.GetNumber(CURLINFO_RESPONSE_CODE) >= 200;
+  const bool repeatable = request_.type != RequestType::kPost || request_.bodies.left() > 0;
+  return latest_movement_ && !answered && repeatable;
 }
 
 result_t Transfer::Judge(int code) const {

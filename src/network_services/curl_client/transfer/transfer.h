@@ -25,7 +25,7 @@ struct TransferOutcome {
   oxu::ip_endpoint_t endpoint;  // the address that was connected to, with the URL's port
   oxu::optional_t<oxu::ip_endpoint_t> local_endpoint;
   bool http2 = false;
-  bool met_ending_connection = false;  // no byte of an answer came; another may have more luck
+  bool met_ending_connection = false;  // no answer came; another connection may have more luck
 };
 
 // Whether the request goes on to where this answer points.
@@ -83,6 +83,7 @@ class Transfer final : public IProcessorRequest,
   void Report(ConnectionEvent event, const char* name) const;
   void CollectOutcome(int code);
   oxu::result_t Judge(int code) const;
+  bool MayBeSentAgain() const;
 
   Request& request_;
   const RequestLog log_;
