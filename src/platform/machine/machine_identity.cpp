@@ -144,6 +144,12 @@ Error MachineIdentity::ReadDiskSerial(const fs::path& disk, std::string* serial)
     }
     if (error == kAccessDenied) failure = error;
   }
+  // Many disks behind USB know none, but their bridge does.
+  std::error_code error;
+  for (fs::path above = fs::canonical(disk / "device", error); above.has_relative_path();
+       above = above.parent_path()) {
+    if (fs::exists(above / "idVendor", error)) return ReadAttribute(above / "serial", serial);
+  }
   return failure;
 }
 

@@ -5,6 +5,7 @@
 #include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
+#include "system_services/drives/database/mask.h"
 #include "system_services/drives/database/updatable_database.h"
 
 namespace oxu::drives {
@@ -70,6 +71,7 @@ TEST_F(DrivesDb, FindsTheFirstRowThatMatches) {
     EXPECT_EQ(match.formula.size(), row == 3 ? 2u : 0u);
   }
   EXPECT_TRUE(services_.tracer->Contains("device 1 has invalid model mask"));
+  EXPECT_EQ(MatchMask("(([A-Z0-9 ]+)*)*x", "SAMSUNG MZVLB1T0HBLR"), MaskMatch::kInvalidMask);
 
   DeviceMatch match;
   ASSERT_EQ(database.FindDevice("Disk 77", "F2", match), sOk);

@@ -168,7 +168,7 @@ TEST(Health, OfAtaDrives) {
 
 TEST(Health, KeepsOneAttributeOfEachType) {
   DriveRecord record = DriveOfType(kDriveTypeHardDisk);
-  record.match.descriptors[190] = {kSmartTemperature, 1, Format(18)};
+  EXPECT_EQ(Judge(record, {{190, 0x1405002C}}).temperature->value, 44u);
   record.match.descriptors[231] = {kSmartTemperature, 0, Format(18)};
   const SmartInformation smart = Judge(record, {{190, 30}, {197, 1}, {194, 0x1405002D}, {231, 60}});
   ASSERT_EQ(smart.attributes.size(), 2u);
@@ -195,6 +195,14 @@ TEST(Health, OfNvmeDrives) {
   const SmartInformation worn = ProcessNvmeLog(record, NvmeLog(120, 0), nullptr);
   EXPECT_EQ(*worn.health, 0u);
   EXPECT_FALSE(worn.temperature);
+
+  DrivePage log = NvmeLog(3, 0);
+  log[0] = 0x02;  // too hot
+  EXPECT_EQ(*ProcessNvmeLog(record, log, nullptr).health, 97u);
+  log[0] = 0x12;
+  const SmartInformation failed = ProcessNvmeLog(record, log, nullptr);
+  EXPECT_EQ(*failed.health, 0u);
+  EXPECT_EQ(failed.attributes[0].value, 97u);
 }
 
 }  // namespace

@@ -131,6 +131,12 @@ TEST_F(SystemInformationTest, FollowsAVolumeDownToItsDisk) {
   fs::create_directories(slaves);
   fs::create_directory_symlink(sysfs_.path() / "sda/sda2", slaves / "sda2");
   Set("sda/sda2/partition", "2");
+  Set("sda/device/model", "Stick");
+  EXPECT_EQ(system_->GetDriveDiskId(u"/dev/null", &id), eNotFound);
+  Set("idVendor", "0781");  // of a USB bridge that the disk is behind
+  Set("serial", "USB-9");
+  EXPECT_EQ(system_->GetDriveDiskId(u"/dev/null", &id), sOk);
+  EXPECT_STREQ(id.c_str(), "USB-9");
   Set("sda/device/vpd_pg80", std::string("\0\x80\0\x09  XY-12  ", 13));
   EXPECT_EQ(system_->GetDriveDiskId(u"/dev/null", &id), sOk);
   EXPECT_STREQ(id.c_str(), "XY-12");

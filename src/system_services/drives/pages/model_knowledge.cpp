@@ -12,7 +12,10 @@ struct BuiltInDescriptor {
   SmartAttributeType type;
   std::uint64_t format;
   OnDrives drives = kOnAll;
+  std::uint32_t extension = 0;
 };
+
+constexpr std::uint32_t kOnlyForWantOfAnother = 1;  // the next lower priority
 
 constexpr BuiltInDescriptor kBuiltInDescriptors[] = {
     {1, kSmartReadErrorRate, 3},
@@ -28,6 +31,7 @@ constexpr BuiltInDescriptor kBuiltInDescriptors[] = {
     {184, kSmartEndToEndError, 3},
     {187, kSmartReportedUncErrors, 3},
     {188, kSmartCommandTimeout, 3},
+    {190, kSmartTemperature, 18, kOnAll, kOnlyForWantOfAnother},
     {194, kSmartTemperature, 18},
     {195, kSmartHardwareEccRecovered, 3},
     {196, kSmartReallocationEventCount, 9},
@@ -48,7 +52,8 @@ DeviceMatch BuiltInKnowledge(std::uint32_t drive_type) {
   DeviceMatch match;
   for (const BuiltInDescriptor& row : kBuiltInDescriptors) {
     if (row.drives != kOnAll && row.drives != own) continue;
-    match.descriptors[row.id] = {.type = row.type, .readMode = row.format << 44};
+    match.descriptors[row.id] = {
+        .type = row.type, .extension = row.extension, .readMode = row.format << 44};
   }
   return match;
 }

@@ -164,9 +164,12 @@ SmartInformation ProcessNvmeLog(DriveRecord& record, const DrivePage& log, Trace
   const auto gibibytes = [&](std::size_t at) { return counter(at) * 125 >> 18; };
 
   record.data.flags |= kDriveAttributesRead;
+  // Of the critical warnings only this one passes by itself.
+  constexpr std::uint8_t kTemperatureWarning = 0x02;
+  const bool failing = (log[0] & ~kTemperatureWarning) != 0;
   const std::uint64_t life_left = PercentLeft(log[5]);
   report(kSmartPercentageLifetimeRemaining, life_left);
-  ReportHealth(life_left, record, smart);
+  ReportHealth(failing ? 0 : life_left, record, smart);
   const auto kelvin = LittleEndianAt<std::uint16_t>(log, 1);
   if (kelvin >= 273) report(kSmartTemperature, kelvin - 273u);
   report(kSmartPowerOnHours, counter(128));
