@@ -14,16 +14,9 @@ result_t GroupMemberEnumerator::MoveNext() {
   return Guarded(tracer(), nullptr, [&] {
     current_.reset();
     while (next_ < members_.size()) {
-      ObjectPtr<IPrincipal> member;
-      std::uint32_t type;
-      result_t result =
-          CreatePrincipal(GetServiceLocator(), accounts_, {members_[next_++]}, member.Ref());
-      if (Succeeded(result)) result = member->GetPrincipalType(&type);
-      if (Failed(result)) return result;
-      if (filter_ & (type == kPrincipalUser ? kFilterUsers : kFilterGroups)) {
-        current_ = std::move(member);
-        return sOk;
-      }
+      PrincipalFacts member = FactsOf(members_[next_++]);
+      if (!(filter_ & (member.type == kPrincipalUser ? kFilterUsers : kFilterGroups))) continue;
+      return CreatePrincipal(GetServiceLocator(), accounts_, std::move(member), current_.Ref());
     }
     return sFalse;
   });

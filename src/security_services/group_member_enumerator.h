@@ -25,7 +25,7 @@ class GroupMemberEnumerator : public ObjectBase, public Implements<IPrincipalEnu
   AccountDirectory& accounts_;
   const std::string group_;
   const std::uint32_t filter_;
-  std::vector<Sid> members_;
+  std::vector<Account> members_;
   std::size_t next_ = 0;
   ObjectPtr<IPrincipal> current_;
 };

@@ -14,15 +14,9 @@ LocalEnumerator::LocalEnumerator(IServiceLocator* locator, AccountDirectory& acc
 result_t LocalEnumerator::GetCurrent(IPrincipal** out) {
   if (next_ == 0) return eInvalidState;
   return Guarded(tracer(), nullptr, [&] {
-    const Account& account = list_[next_ - 1];
-    std::uint32_t type;
-    if (Failed(PrincipalTypeOf(account, &type))) return eNotMatched;
-    return CreatePrincipal(GetServiceLocator(), accounts_,
-                           {.sid = account.sid,
-                            .name = text::ToWideLossy(account.name),
-                            .domain = text::ToWideLossy(account.domain),
-                            .type = type},
-                           out);
+    PrincipalFacts facts = FactsOf(list_[next_ - 1]);
+    if (!facts.type) return eNotMatched;
+    return CreatePrincipal(GetServiceLocator(), accounts_, std::move(facts), out);
   });
 }
 

@@ -9,6 +9,17 @@
 
 namespace oxu::security {
 
+PrincipalFacts FactsOf(const Account& account) {
+  PrincipalFacts facts{.sid = account.sid,
+                       .name = text::ToWideLossy(account.name),
+                       .domain = text::ToWideLossy(account.domain),
+                       .display_name = text::ToWideLossy(account.display_name)};
+  if (facts.display_name.empty()) facts.display_name = JoinName(facts.name, facts.domain);
+  std::uint32_t type;
+  if (Succeeded(PrincipalTypeOf(account, &type))) facts.type = type;
+  return facts;
+}
+
 result_t PrincipalImpl::QueryInterface(iid_t id, void** out) {
   std::uint32_t type;
   if (id == IPrincipalGroup::Id && (Failed(GetPrincipalType(&type)) || type != kPrincipalGroup)) {
@@ -178,7 +189,7 @@ result_t PrincipalImpl::GetLocalGroupName(std::string* name) const {
   const result_t result = Find(&account);
   if (Failed(result)) return result == eNoneMapped ? eNotFound : result;
   if (account.use == Account::kWellKnownGroup) return eNotFound;
-  *name = account.name;
+  *name = account.domain + '\\' + account.name;
   return sOk;
 }
 

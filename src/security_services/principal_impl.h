@@ -18,6 +18,9 @@ struct PrincipalFacts {
   std::optional<wstring_t> profile_folder = {};
 };
 
+// All that the account tells, so that nothing is looked up later.
+PrincipalFacts FactsOf(const Account& account);
+
 class PrincipalImpl : public ObjectBase, public Implements<IPrincipal, IPrincipalGroup> {
  public:
   PrincipalImpl(IServiceLocator* locator, AccountDirectory& accounts, PrincipalFacts facts)

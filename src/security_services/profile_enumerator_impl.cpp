@@ -36,7 +36,9 @@ ProfileEnumeratorImpl::ProfileEnumeratorImpl(IServiceLocator* locator, AccountDi
   ObjectPtr<IRegistryStorageFactory> registry;
   ObjectPtr<IStorage> root;
   ThrowIfFailed(GetInterface(locator, registry));
-  ThrowIfFailed(Win32ErrorToResult(platform::RefreshProfileList(accounts)));
+  std::vector<Account> users;
+  ThrowIfFailed(Win32ErrorToResult(platform::RefreshProfileList(accounts, &users)));
+  for (Account& user : users) users_.emplace(user.sid.ToText(), std::move(user));
   ThrowIfFailed(registry->OpenRegistryStorage("HKLM", root.Ref(), false));
   ThrowIfFailed(root->GetNode(platform::kProfileListKey, list_.Ref()));
   ThrowIfFailed(list_->GetNodesCount(&count_));
@@ -70,14 +72,18 @@ std::optional<PrincipalFacts> ProfileEnumeratorImpl::ReadProfile(IStorage& profi
   if (IsSkipped(profile)) return std::nullopt;
   const auto identifier = ReadValue<SecurityIdentifier>(profile, "Sid");
   const std::optional<Sid> sid = identifier ? Sid::FromBytes(*identifier) : std::nullopt;
+  if (!sid) return std::nullopt;
   Account account;
-  if (!sid || accounts_.FindBySid(*sid, &account)) return std::nullopt;
+  if (const auto user = users_.find(sid->ToText()); user != users_.end()) {
+    account = user->second;
+  } else if (accounts_.FindBySid(*sid, &account)) {
+    return std::nullopt;
+  }
   std::optional<wstring_t> folder = ReadValue<wstring_t>(profile, "ProfileImagePath");
   if (!folder) return std::nullopt;
-  return PrincipalFacts{.sid = *sid,
-                        .name = text::ToWideLossy(account.name),
-                        .domain = text::ToWideLossy(account.domain),
-                        .profile_folder = std::move(folder)};
+  PrincipalFacts facts = FactsOf(account);
+  facts.profile_folder = std::move(folder);
+  return facts;
 }
 
 }  // namespace oxu::security

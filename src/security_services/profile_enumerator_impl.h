@@ -2,6 +2,8 @@
 #pragma once
 
 #include <optional>
+#include <string>
+#include <unordered_map>
 
 #include <oxu/serialization/storage.h>
 
@@ -23,6 +25,7 @@ class ProfileEnumeratorImpl : public ObjectBase, public Implements<IPrincipalEnu
   std::optional<PrincipalFacts> ReadProfile(IStorage& profile) const;
 
   AccountDirectory& accounts_;
+  std::unordered_map<std::string, Account> users_;  // by their identifiers' texts
   ObjectPtr<IStorage> list_;
   std::uint32_t count_ = 0;
   std::uint32_t next_ = 0;

@@ -1,10 +1,12 @@
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/wait.h>
 #include <unistd.h>
 #include <utmp.h>
 
 #include <csignal>
 #include <deque>
+#include <thread>
 
 #include <gmock/gmock.h>
 
@@ -113,6 +115,20 @@ TEST_F(PrincipalsTest, FindsAccountsByNameIdentifierAndSession) {
   EXPECT_TRUE(Contains(Get(u"bob"), principal_));
 }
 
+TEST_F(PrincipalsTest, FindsTheAccountsOfAJoinedDomain) {
+  etc_.Write("passwd", etc_.Read("passwd") + "CORP\\bob:x:70001:50::/none:/bin/sh\n");
+  etc_.Write("group", etc_.Read("group") + "CORP\\team:x:70002:ann,CORP\\bob\n");
+  for (const auto& user : {Get(u"bob", u"CORP"), Get(u"CORP\\bob")}) {
+    SecurityIdentifier identifier;
+    EXPECT_EQ(user->GetSecurityIdentifier(&identifier), sOk);
+    EXPECT_EQ(identifier, Bytes({22, {1, 70001}}));
+  }
+  const auto team = QueryInterfaceOrThrow<IPrincipalGroup>(Get(u"team", u"CORP").get());
+  ASSERT_EQ(team->EnumerateMembers(kFilterUsers, principals_.Ref()), sOk);
+  EXPECT_THAT(DisplayNames(*principals_), ElementsAre("Ann Lee", "CORP\\bob"));
+  EXPECT_EQ(provider_->GetPrincipal(u"staff", u"CORP", principal_.Ref()), eNoneMapped);
+}
+
 TEST_F(PrincipalsTest, TellsMembership) {
   EXPECT_TRUE(Contains(Get(u"staff"), Get(u"ann")));
   EXPECT_TRUE(Contains(Get(u"staff"), Get(u"bob")));
@@ -198,6 +214,16 @@ TEST_F(PrincipalsTest, MakesNoChangeWhoseOutcomeItCouldNotLearn) {
   EXPECT_EQ(etc_.Read("passwd"), before);
 }
 
+TEST_F(PrincipalsTest, LearnsTheOutcomeThoughTheHostWaitsForAnyChild) {
+  const std::jthread host([](std::stop_token stop) {
+    while (!stop.stop_requested()) waitpid(-1, nullptr, WNOHANG);
+  });
+  for (const char16_t* name : {u"eve", u"fay", u"gil"}) {
+    EXPECT_EQ(provider_->CreatePrincipalUser(name, u"", u"pw", u"", nullptr, principal_.Ref()),
+              sOk);
+  }
+}
+
 TEST_F(PrincipalsTest, LetsNothingOddReachATool) {
   const std::tuple<const char16_t*, const char16_t*, const char16_t*, result_t> cases[] = {
       {u"x;id", u"", u"pw", eInvalidArgument},
@@ -247,7 +273,7 @@ struct FakeDomain final : AccountDirectory {
   Error FindBySid(const Sid&, Account*) override { return platform::kNoneMapped; }
   Error ListUsers(std::vector<Account>*) override { return kNo; }
   Error ListGroups(std::vector<Account>*) override { return kNo; }
-  Error ListMembers(const std::string&, std::vector<Sid>*) override { return kNo; }
+  Error ListMembers(const std::string&, std::vector<Account>*) override { return kNo; }
   Error ListGroupsOf(const Sid&, std::vector<Sid>*) override { return kNo; }
   Error FindSessionUser(std::uint32_t, Account*) override { return kNo; }
   std::optional<std::uint64_t> LastLogin(const Sid&) override { return {}; }

@@ -1,6 +1,7 @@
 #include "platform/accounts/account_directory.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include <oxu/runtime/text/string_view.h>
 
@@ -84,7 +85,13 @@ class SystemAccounts final : public AccountDirectory {
         return FindBySid({known.authority, {known.part}}, account);
       }
     }
-    return EqualsIgnoreCaseAscii(joined, host) ? DescribeComputer(account) : kNoneMapped;
+    if (EqualsIgnoreCaseAscii(joined, host)) return DescribeComputer(account);
+    const std::string entry = EntryName(joined);
+    if (entry == name) return kNoneMapped;
+    if (UserEntry user; !(error = FindUser(entry, &user))) *account = Describe(user);
+    if (error != kNoneMapped) return error;
+    if (GroupEntry group; !(error = FindGroup(entry, &group))) *account = Describe(group);
+    return error;
   }
 
   Error FindBySid(const Sid& sid, Account* account) override {
@@ -113,23 +120,30 @@ class SystemAccounts final : public AccountDirectory {
   Error ListUsers(std::vector<Account>* users) override { return List(ReadUsers, users); }
   Error ListGroups(std::vector<Account>* groups) override { return List(ReadGroups, groups); }
 
-  Error ListMembers(const std::string& name, std::vector<Sid>* members) override {
+  Error ListMembers(const std::string& name, std::vector<Account>* members) override {
     GroupEntry group;
-    if (const Error error = FindGroup(name, &group)) return Missing(error, kGroupNotFound);
+    if (const Error error = FindGroup(EntryName(name), &group)) {
+      return Missing(error, kGroupNotFound);
+    }
     std::vector<UserEntry> users;
     if (const Error error = ReadUsers(&users)) return error;
 
     members->clear();
+    std::unordered_map<std::string_view, const UserEntry*> by_name;
     for (const UserEntry& user : users) {
-      if (user.group != group.id) continue;
-      members->push_back(UserSid(user.id));
-      std::erase(group.members, user.name);
+      by_name.emplace(user.name, &user);
+      if (user.group == group.id) members->push_back(Describe(user));
     }
     for (const std::string& member : group.members) {
+      if (const auto known = by_name.find(member); known != by_name.end()) {
+        if (known->second->group != group.id) members->push_back(Describe(*known->second));
+        continue;
+      }
+      // A directory may tell of its users only when it is asked for them.
       UserEntry user;
       const Error error = FindUser(member, &user);
       if (error && error != kNoneMapped) return error;
-      if (!error) members->push_back(UserSid(user.id));
+      if (!error && user.group != group.id) members->push_back(Describe(user));
     }
     return kNoError;
   }
@@ -207,12 +221,28 @@ class SystemAccounts final : public AccountDirectory {
   }
 
  private:
+  // The system has the domain of a joined directory's accounts in their names, and none for its
+  // own.
+  std::string EntryName(std::string_view joined) {
+    const std::size_t separator = joined.find('\\');
+    const std::string_view domain = joined.substr(0, separator);
+    const bool own = separator != joined.npos && (EqualsIgnoreCaseAscii(domain, HostName()) ||
+                                                  EqualsIgnoreCaseAscii(domain, kGroupDomain));
+    return std::string(own ? joined.substr(separator + 1) : joined);
+  }
+  static Account Named(Account account, const std::string& entry) {
+    const std::size_t separator = entry.find('\\');
+    if (separator != entry.npos) account.domain = entry.substr(0, separator);
+    account.name = entry.substr(separator + 1);
+    return account;
+  }
   Account Describe(const UserEntry& user) {
-    return {UserSid(user.id), Account::kUser, user.name,
-            HostName(),       user.full_name, IsPerson(user) ? user.home : ""};
+    return Named({UserSid(user.id), Account::kUser, "", HostName(), user.full_name,
+                  IsPerson(user) ? user.home : ""},
+                 user.name);
   }
   static Account Describe(const GroupEntry& group) {
-    return {GroupSid(group.id), Account::kAlias, group.name, kGroupDomain};
+    return Named({GroupSid(group.id), Account::kAlias, "", kGroupDomain}, group.name);
   }
   Error DescribeComputer(Account* account) {
     *account = {{}, Account::kDomain, HostName(), HostName()};
@@ -245,7 +275,8 @@ class SystemAccounts final : public AccountDirectory {
     return known.use == Account::kUser ? kUserExists : kGroupExists;
   }
 
-  Error SetMembership(const std::string& name, const Sid& sid, bool member) {
+  Error SetMembership(const std::string& group_name, const Sid& sid, bool member) {
+    const std::string name = EntryName(group_name);
     if (const Error error = CheckChange("", name)) return error;
     if (IsUnixSid(sid, kUnixGroupPart)) return kNotSupported;
     GroupEntry group;

@@ -44,13 +44,15 @@ class AccountDirectory {
   virtual std::string HostName() = 0;
 
   // Both: kNoneMapped. A name may have "domain\" in front; without one, users come before groups.
+  // The domain is the one that accounts are told with, or that of a directory which this computer
+  // has joined.
   virtual Error FindByName(std::string_view name, Account* account) = 0;
   virtual Error FindBySid(const Sid& sid, Account* account) = 0;
 
   virtual Error ListUsers(std::vector<Account>* users) = 0;
   virtual Error ListGroups(std::vector<Account>* groups) = 0;
-  // Both count a user's primary group too.
-  virtual Error ListMembers(const std::string& group, std::vector<Sid>* members) = 0;
+  // Both count a user's primary group too. Groups, here and below, may have their domain in front.
+  virtual Error ListMembers(const std::string& group, std::vector<Account>* members) = 0;
   virtual Error ListGroupsOf(const Sid& user, std::vector<Sid>* groups) = 0;
 
   virtual Error FindSessionUser(std::uint32_t session, Account* user) = 0;

@@ -1,12 +1,15 @@
 #include "platform/accounts/account_tools.h"
 
 #include <fcntl.h>
+#include <sched.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstddef>
+#include <memory>
 #include <vector>
 
 #include <oxu/runtime/text/ascii.h>
@@ -31,8 +34,8 @@ class Spawner {
     posix_spawn_file_actions_destroy(&files_);
   }
 
-  // Answers an errno.
-  int Start(std::vector<const char*> arguments, const File& input, pid_t* child) {
+  // Answers an errno, or else how the tool has ended.
+  int Run(std::vector<const char*> arguments, const File& input, int* status) {
     sigset_t none, all;
     sigemptyset(&none);
     sigfillset(&all);
@@ -45,13 +48,41 @@ class Spawner {
         posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF)) {
       return ENOMEM;
     }
-    const char* variables[] = {"PATH=/usr/sbin:/usr/bin:/sbin:/bin", "LC_ALL=C", nullptr};
     arguments.push_back(nullptr);
-    return posix_spawn(child, arguments[0], &files_, &attributes_,
-                       const_cast<char**>(arguments.data()), const_cast<char**>(variables));
+    arguments_ = const_cast<char**>(arguments.data());
+
+    // The host may be waiting for just any child, and would learn in our place how the tool has
+    // ended. A child without a signal for its end is none that it sees, but to run another program
+    // would give it one. So it only waits for the tool, in this thread's stead and memory.
+    constexpr std::size_t kStackSize = 256 << 10;
+    const auto stack = std::make_unique<std::max_align_t[]>(kStackSize / sizeof(std::max_align_t));
+    sigset_t former;
+    pthread_sigmask(SIG_SETMASK, &all, &former);  // the host's handlers are not for that child
+    const pid_t child = clone(StartAndWait, stack.get() + kStackSize / sizeof(std::max_align_t),
+                              CLONE_VM | CLONE_VFORK, this);
+    const int failure = child < 0 ? errno : failure_;
+    pthread_sigmask(SIG_SETMASK, &former, nullptr);
+    if (child >= 0) RetryInterrupted([&] { return waitpid(child, nullptr, __WALL); });
+    *status = status_;
+    return failure;
   }
 
  private:
+  static int StartAndWait(void* spawner) {
+    auto& self = *static_cast<Spawner*>(spawner);
+    const char* variables[] = {"PATH=/usr/sbin:/usr/bin:/sbin:/bin", "LC_ALL=C", nullptr};
+    pid_t tool;
+    const int failure = posix_spawn(&tool, self.arguments_[0], &self.files_, &self.attributes_,
+                                    self.arguments_, const_cast<char**>(variables));
+    const bool ended =
+        !failure && RetryInterrupted([&] { return waitpid(tool, &self.status_, 0); }) == tool;
+    self.failure_ = failure || ended ? failure : errno;
+    return 0;
+  }
+
+  char** arguments_ = nullptr;
+  int failure_ = ECHILD;  // should that child be killed
+  int status_ = 0;
   posix_spawn_file_actions_t files_;
   posix_spawnattr_t attributes_;
 };
@@ -99,14 +130,11 @@ Error RunAccountTool(std::initializer_list<const char*> command,
   if (!ExitStatusIsKept()) return kNotSupported;
   File pipe;
   if (const Error error = MakeInput(input, &pipe)) return error;
-  pid_t child;
-  if (const int failure = Spawner().Start(command, pipe, &child)) {
+  int status;
+  if (const int failure = Spawner().Run(command, pipe, &status)) {
     return failure == ENOENT ? kNotSupported : TranslateErrno(failure);
   }
-  int status;
-  if (RetryInterrupted([&] { return waitpid(child, &status, 0); }) < 0 || !WIFEXITED(status)) {
-    return kGeneralFailure;
-  }
+  if (!WIFEXITED(status)) return kGeneralFailure;
   for (const ExitMeaning& meaning : meanings) {
     if (meaning.status == WEXITSTATUS(status)) return meaning.error;
   }

@@ -29,12 +29,11 @@ Error WriteProfile(const Key& list, const std::u16string& name, const Sid& sid,
 
 }  // namespace
 
-Error RefreshProfileList(AccountDirectory& accounts) {
+Error RefreshProfileList(AccountDirectory& accounts, std::vector<Account>* users) {
   static std::mutex refreshing;
   const std::lock_guard guard(refreshing);
 
-  std::vector<Account> users;
-  if (const Error error = accounts.ListUsers(&users)) return error;
+  if (const Error error = accounts.ListUsers(users)) return error;
   Key list;
   if (const Error error =
           Key(KeyRoot::kLocalMachine).Create(Widen(kProfileListKey), kKeyReadWrite, &list)) {
@@ -42,7 +41,7 @@ Error RefreshProfileList(AccountDirectory& accounts) {
   }
 
   std::set<std::u16string> present;
-  for (const Account& user : users) {
+  for (const Account& user : *users) {
     const std::u16string name = Widen(user.sid.ToText()), folder = WidePath(user.profile);
     if (!IsFolder(folder) || !present.insert(name).second) continue;
     if (const Error error = WriteProfile(list, name, user.sid, folder)) return error;

@@ -11,7 +11,7 @@ inline constexpr char kProfileListKey[] =
     "SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\ProfileList";
 
 // Makes the keys of this system's users those of the people who have a home folder now. Keys that
-// the host has added for other identifiers stay.
-Error RefreshProfileList(AccountDirectory& accounts);
+// the host has added for other identifiers stay. Tells all users on the way.
+Error RefreshProfileList(AccountDirectory& accounts, std::vector<Account>* users);
 
 }  // namespace oxu::platform
