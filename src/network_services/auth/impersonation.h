@@ -21,6 +21,9 @@ class ImpersonationHelper {
 
   ImpersonationHelper(oxu::IServiceLocator* locator, oxu::TracerRef tracer, std::uint32_t strategy);
 
+  // Whether it is always the process's own user.
+  bool IsProcessItself() const { return !user_ && !impersonator_ && !token_provider_; }
+
  private:
   friend class ScopedImpersonator;
 

@@ -125,7 +125,8 @@ Controller::Turn Controller::PrepareTransfer(bool on_new_connection) {
   Request& request = *request_;
   request.needs_new_connection = on_new_connection;
   request.on_proxy_passed = route_->MakeSuccessReport();
-  request.negotiates_at_proxy = proxy_.credentials.type == kProxyAuthNegotiate;
+  request.lends_log_on_to_proxy =
+      proxy_.credentials.type == kProxyAuthNegotiate || AsksWinbind(proxy_.credentials);
   outcome_ = {};
   SetUrls(request.url.text, {});
   request.bodies.ResetInputOutputIo();
@@ -446,8 +447,7 @@ result_t Controller::Cancel() {
   }
   std::unique_lock lock(mutex_);
   if (running_) {
-    Guarded(log_.tracer(), kTag,
-            [&] { request_->context.facades.transfers->processor().CancelRequest(running_); });
+    Guarded(log_.tracer(), kTag, [&] { running_->processor().CancelRequest(running_); });
   }
   log_(kTraceNotable) << ": cancelled " << MaskedUrl{effective_url_};
   const ObjectPtr<AsyncPromptCallbacksProxy> prompt = prompt_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "network_services/curl_client/transfer/ntlm_credentials.h"
 #include "network_services/http/configuration.h"
 #include "network_services/http/error_statistics.h"
 #include "network_services/http/headers.h"
@@ -37,9 +38,9 @@ ObjectPtr<ICertificatesRevocationChecker2> FindRevocationChecker(ITracer* tracer
   return checker;
 }
 
-// libcurl would send nothing.
-void CheckCredentials(const PlainCredentials& credentials) {
-  if (credentials.type == kProxyAuthNtlm && credentials.userName.empty()) {
+void CheckCredentials(const PlainCredentials& credentials, const ClientContext& context) {
+  if (AsksWinbind(credentials) &&
+      !CanAskWinbind(context.facades.transfers->processor().impersonation())) {
     ThrowCheckResultFailedWithMessage(eNotSupported, "NTLM needs a user name");
   }
 }
@@ -99,7 +100,7 @@ Request::Request(const RequestLog& log, ClientContext client, RequestDescription
       timings(log.tracer()) {
   CheckHeaders(params.HeaderFields);
   if (!accept_encoding.empty()) CheckHeaders({{"Accept-Encoding", string_t(accept_encoding)}});
-  CheckCredentials(credentials);
+  CheckCredentials(credentials, context);
   AddHeaderUnlessGiven("User-Agent", "QvHttpClientCurl/" + GetModuleVersionString());
   if (description.address) ConnectByAddress(*description.address);
   if (!resolvers.disable_fallback) {

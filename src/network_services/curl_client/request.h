@@ -15,6 +15,7 @@
 #include "network_services/curl_client/request_arguments.h"
 #include "network_services/curl_client/request_callback.h"
 #include "network_services/curl_client/transfer/body_streams.h"
+#include "network_services/curl_client/transfer/ntlm_credentials.h"
 #include "network_services/http/request_timings.h"
 
 namespace network_services::http_client {
@@ -60,9 +61,10 @@ struct Request {
   // The size of the body, to which the next transfer is held. A caller's Content-Length, which may
   // be less than there is, holds over it.
   std::uint64_t AnnounceBody() { return bodies.Announce(content_length); }
-  // Negotiate logs the connection on, and libcurl would lend that to the next request of anybody.
+  // These log the connection on, and libcurl would lend that to the next request of anybody.
   bool MayKeepConnection() const {
-    return settings.keep_alive && credentials.type != kProxyAuthNegotiate && !negotiates_at_proxy;
+    return settings.keep_alive && credentials.type != kProxyAuthNegotiate &&
+           !AsksWinbind(credentials) && !lends_log_on_to_proxy;
   }
   HttpRequestInfo Info(HttpRequestParams of_request) const;
   void TraceDescription() const;
@@ -82,7 +84,7 @@ struct Request {
   std::string host_for_cert;  // the caller's host, while the URL has an address in its place
   HttpRequestParams params;
   PlainCredentials credentials;
-  bool negotiates_at_proxy = false;  // the present transfer
+  bool lends_log_on_to_proxy = false;  // the present transfer
   ResolverSet resolvers;
   std::function<void()> on_proxy_passed;  // likewise; may be empty
   bool needs_new_connection = false;      // the present transfer

@@ -1,5 +1,7 @@
 // What only the client on libcurl does: its pause for revocation, its way through proxies and
 // resolvers, and its factories.
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
@@ -790,6 +792,45 @@ TEST_F(LibcurlProxies, LogsOnByNtlmAndLendsTheConnectionToNobody) {
   provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthAny, u"TEST\\alice", u"wrong")};
   EXPECT_THAT(Send(MakeClient(), kUrl, ask), HasStatus(407));
   EXPECT_FALSE(tracer_->Contains("TlRMTVNTUAAD"));  // how the message with the proof begins
+}
+
+// With winbind's program in its place, for this thread and those that it starts.
+TEST_F(LibcurlProxies, HasWinbindLogTheCurrentUserOn) {
+  const std::string challenge = "TlRMTVNTUAACAAAAAAAAAAAAAAAAAAAAAAAAAAAAAABub3chbm93IQ==";
+  const TemporaryFolder folder;
+  folder.Write("ntlm_auth",
+               "#!/bin/sh\nwhile read -r line; do case $line in YR*) echo YR b25l;; "
+               "'TT " +
+                   challenge + "') echo KK dHdv;; *) echo BH;; esac; done\n");
+  std::filesystem::permissions(folder.path() / "ntlm_auth", std::filesystem::perms::all);
+  std::thread([&] {
+    const std::string layers = "lowerdir=" + folder.path().string() + ":/usr/bin";
+    const bool mounted = unshare(CLONE_NEWNS) == 0 &&
+                         mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                         mount("overlay", "/usr/bin", "overlay", 0, layers.c_str()) == 0;
+    if (!mounted) GTEST_SKIP() << "Needs the right to mount";
+    for (const bool as_proxy : {false, true}) {
+      ScriptedServer server([&](ScriptedServer::Connection& peer) {
+        const std::string asks = as_proxy ? "Proxy-Authenticate: " : "WWW-Authenticate: ";
+        while (const auto request = peer.ReadRequest()) {
+          const std::string given =
+              request->Header(as_proxy ? "Proxy-Authorization" : "Authorization").value_or("");
+          peer.Send(given == "NTLM dHdv"
+                        ? HttpAnswer(200, request->body)
+                        : HttpAnswer(as_proxy ? 407 : 401, "",
+                                     asks + (given == "NTLM b25l" ? "NTLM " + challenge : "NTLM") +
+                                         "\r\n"));
+        }
+      });
+      Ask ask{.type = RequestType::kPut, .body = "body"};
+      if (!as_proxy) ask.authorization.kind = HttpAuthorizationKind::kNtlm;
+      if (as_proxy) provider_->proxies = {ProxyAt(server.port(), kProxyAuthNtlm)};
+      const Client client = MakeClient();
+      EXPECT_EQ(Send(client, as_proxy ? kUrl : server.Url(), ask).body, "body");
+      EXPECT_EQ(Send(client, as_proxy ? kUrl : server.Url(), ask).body, "body");
+      EXPECT_EQ(server.connections(), as_proxy ? 4u : 2u);  // the proxy refuses each body first
+    }
+  }).join();
 }
 
 TEST_F(Libcurl, NegotiatesWithTheCurrentUsersTicket) {

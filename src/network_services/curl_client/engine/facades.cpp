@@ -41,6 +41,14 @@ HttpProcessorFacade::~HttpProcessorFacade() {
   Trace(tracer(), kTraceInfo) << kTag << "~HttpProcessorFacade }";
 }
 
+ObjectPtr<HttpProcessorFacade> HttpProcessorFacade::GetForWaiting() {
+  const std::lock_guard lock(mutex_);
+  if (!for_waiting_) {
+    for_waiting_ = Object<HttpProcessorFacade>::New(GetServiceLocator(), impersonation_strategy_);
+  }
+  return for_waiting_;
+}
+
 ThreadPoolFacade::ThreadPoolFacade(IServiceLocator* locator)
     : ObjectBase(locator),
       pool_(CreateThreadPool(locator, 12, MakeThreadContextGenerator(tracer()).get())) {}

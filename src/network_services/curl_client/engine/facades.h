@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <mutex>
 
 #include "network_services/curl_client/engine/http_init.h"
 #include "network_services/curl_client/engine/request_processor.h"
@@ -22,11 +23,16 @@ class HttpProcessorFacade : public oxu::ObjectBase,
   AsyncHttpRequestProcessor& processor() const { return *processor_; }
   std::uint32_t GetImpersonationStrategy() const { return impersonation_strategy_; }
 
+  // Another one, for the transfers that make their processor wait. Made when it is first wanted.
+  oxu::ObjectPtr<HttpProcessorFacade> GetForWaiting();
+
  private:
   const std::uint32_t impersonation_strategy_;
   const HttpInit init_;
   const oxu::ObjectPtr<AsyncHttpRequestProcessor> processor_;
   const oxu::ObjectPtr<oxu::IThreadPool2> pool_;
+  std::mutex mutex_;
+  oxu::ObjectPtr<HttpProcessorFacade> for_waiting_;
 };
 
 // Runs all of a request that may block or that calls the caller, which the processor must not wait

@@ -241,12 +241,15 @@ void ProxyRoute::LeaveSchemeOpenIfUnusable(ProxySettings& proxy) const {
   if (type == kProxyAuthBasic && !HasCredentials(proxy)) {
     log_(kTraceWarning) << " got basic auth without creds. Replace it with Auto auth";
     type = kProxyAuthAny;
-  } else if (type == kProxyAuthNtlm && !HasCredentials(proxy)) {
+  } else if (type == kProxyAuthNtlm && !HasCredentials(proxy) && !CanLogCurrentUserOn()) {
     type = kProxyAuthAny;
   }
 }
 
-// A logged-on user has no NTLM credentials here.
+bool ProxyRoute::CanLogCurrentUserOn() const {
+  return Allows(kAllowNtlmAsCurrentUser) && CanAskWinbind(sources_.current_user);
+}
+
 ProxyRoute::Support ProxyRoute::CheckProxyAuthSupport(const ProxySettings& proxy) const {
   const auto with_credentials = [&](const char* missing) {
     if (HasCredentials(proxy)) return Support::kUsable;
@@ -257,6 +260,9 @@ ProxyRoute::Support ProxyRoute::CheckProxyAuthSupport(const ProxySettings& proxy
   if (type == kProxyAuthAny) return Support::kUsable;
   if (type == kProxyAuthBasic && Allows(kAllowBasic)) {
     return with_credentials("is supported by flags. but no creds were found");
+  }
+  if (type == kProxyAuthNtlm && !HasCredentials(proxy) && CanLogCurrentUserOn()) {
+    return Support::kUsable;
   }
   if (type == kProxyAuthNtlm && Allows(kAllowNtlmWithPassword) &&
       ToNtlmCredentials(RecordOf(proxy).credentials)) {

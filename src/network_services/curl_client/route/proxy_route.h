@@ -11,8 +11,8 @@
 #include <oxu/runtime/crypto.h>
 
 #include "network_services/auth/impersonation.h"
-#include "network_services/curl_client/route/proxy_auth_cache.h"
 #include "network_services/curl_client/request_arguments.h"
+#include "network_services/curl_client/route/proxy_auth_cache.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
 #include "network_services/http/request_trace.h"
@@ -80,6 +80,7 @@ class ProxyRoute {
   CurlProxyRecord RecordOf(const ProxySettings& proxy) const;
   bool HasCredentials(const ProxySettings& proxy) const;
   bool Allows(std::uint32_t flag) const { return (sources_.auth_flags & flag) != 0; }
+  bool CanLogCurrentUserOn() const;  // by NTLM
   void LeaveSchemeOpenIfUnusable(ProxySettings& proxy) const;
   Support CheckProxyAuthSupport(const ProxySettings& proxy) const;
   std::string MakeToken(const ProxySettings& proxy);

@@ -1,6 +1,10 @@
 #include "network_services/curl_client/transfer/ntlm_credentials.h"
 
+#include <curl/curl.h>
+
 #include <algorithm>
+
+#include "platform/files/file.h"
 
 namespace network_services::http_client {
 
@@ -20,6 +24,14 @@ std::optional<PlainCredentials> ToNtlmCredentials(const PlainCredentials& creden
     }
   }
   return converted;
+}
+
+bool CanAskWinbind(const ImpersonationHelper& current_user) {
+  constexpr char16_t kProgram[] = u"/usr/bin/ntlm_auth";  // which libcurl runs for that
+  oxu::platform::FileInformation program;
+  return current_user.IsProcessItself() &&
+         curl_version_info(CURLVERSION_NOW)->features & CURL_VERSION_NTLM_WB &&
+         !oxu::platform::GetFileInformation(kProgram, &program);
 }
 
 }  // namespace network_services::http_client

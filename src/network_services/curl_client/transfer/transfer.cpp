@@ -15,6 +15,7 @@ using oxu::Guarded;
 using oxu::kTraceDebug;
 using oxu::kTraceError;
 using oxu::kTraceInfo;
+using oxu::ObjectPtr;
 using oxu::result_t;
 
 namespace {
@@ -38,6 +39,15 @@ bool IsBrokenConnection(int code) {
          code == CURLE_HTTP2 || code == CURLE_HTTP2_STREAM;
 }
 
+// libcurl waits for winbind, and so perhaps for its domain, on the thread that drives the
+// transfers.
+ObjectPtr<HttpProcessorFacade> ChooseProcessor(const Request& request,
+                                               const CurlProxyRecord& proxy) {
+  const ObjectPtr<HttpProcessorFacade>& ordinary = request.context.facades.transfers;
+  const bool waits = AsksWinbind(request.credentials) || AsksWinbind(proxy.credentials);
+  return waits ? ordinary->GetForWaiting() : ordinary;
+}
+
 }  // namespace
 
 ConnectionInfo MakeConnectionInfo(const Request& request, const CurlProxyRecord& proxy,
@@ -48,7 +58,11 @@ ConnectionInfo MakeConnectionInfo(const Request& request, const CurlProxyRecord&
 }
 
 Transfer::Transfer(Request& request, const CurlProxyRecord& proxy, ProgressCounter& progress)
-    : request_(request), log_(request.log), proxy_(proxy), progress_(progress) {
+    : request_(request),
+      log_(request.log),
+      proxy_(proxy),
+      progress_(progress),
+      processor_(ChooseProcessor(request, proxy)) {
   PrepareCurlRequest(handles_, request, proxy);
   SetCallbacks();
   if (request.url.https) tls_.emplace(static_cast<TlsHook::Owner&>(*this), handles_, request);
@@ -103,7 +117,7 @@ void Transfer::SetCallbacks() {
         static_cast<ConnectionSockets*>(sockets)->Close(socket);
         return 0;
       });
-  handles_.Set(CURLOPT_CLOSESOCKETDATA, &Sockets());
+  handles_.Set(CURLOPT_CLOSESOCKETDATA, &processor().sockets());
   set(CURLOPT_PREREQFUNCTION, CURLOPT_PREREQDATA,
       [](void* self, char* remote, char* local, int remote_port, int local_port) {
         return Call(self, CURL_PREREQFUNC_ABORT, [&](Transfer& t) {
@@ -127,7 +141,7 @@ void Transfer::Start(std::function<void()> completed) {
   request_.timings.OnStart(RequestPhase::kTransfer);
   completed_ = std::move(completed);
   try {
-    request_.context.facades.transfers->processor().RegisterRequest(shared_from_this());
+    processor().RegisterRequest(shared_from_this());
   } catch (...) {
     completed_ = nullptr;
     throw;
@@ -150,7 +164,7 @@ int Transfer::Resume() noexcept {
 }
 
 std::function<void()> Transfer::MakeResumer() {
-  return [facade = request_.context.facades.transfers, weak = weak_from_this()] {
+  return [facade = processor_, weak = weak_from_this()] {
     if (const auto self = weak.lock()) facade->processor().ResumeRequest(self);
   };
 }
@@ -234,11 +248,7 @@ curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
   if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
   Report(ConnectionEvent::kConnecting, "Connecting");
   opened_socket_ = true;
-  return Sockets().Open(address.family, address.socktype, address.protocol);
-}
-
-ConnectionSockets& Transfer::Sockets() const {
-  return request_.context.facades.transfers->processor().sockets();
+  return processor().sockets().Open(address.family, address.socktype, address.protocol);
 }
 
 int Transfer::OnPrerequestCallback(const char* remote, const char* local, int remote_port,
@@ -267,7 +277,7 @@ bool Transfer::HasUnreadBytes(int local_port) const {
     if (IsHttp2Selected(connection)) return false;
     if (SSL_pending(connection) > 0) return true;
   }
-  return Sockets().HasUnreadBytes(static_cast<std::uint16_t>(local_port));
+  return processor().sockets().HasUnreadBytes(static_cast<std::uint16_t>(local_port));
 }
 
 // False when the exchange has stood still for too long. libcurl's own limit is for an average over
@@ -276,7 +286,8 @@ bool Transfer::OnProgress(const HttpProgressInfo& progress) {
   progress_.Update(progress);
   if (!latest_movement_) return true;
   // Many servers hold their first answer back until their session tickets are confirmed.
-  if (tls_ && !on_kept_connection_ && header_bytes_ == 0) Sockets().Acknowledge(local_port_);
+  if (tls_ && !on_kept_connection_ && header_bytes_ == 0)
+    processor().sockets().Acknowledge(local_port_);
   const Clock::time_point now = Clock::now();
   if (progress != latest_progress_ || header_bytes_ != latest_header_bytes_ ||
       (tls_ && tls_->paused())) {

@@ -50,6 +50,8 @@ class Transfer final : public IProcessorRequest,
   void Start(std::function<void()> completed);
   TransferOutcome TakeOutcome() { return std::move(outcome_); }
 
+  AsyncHttpRequestProcessor& processor() const { return processor_->processor(); }
+
   CURL* easy() const override { return handles_.easy(); }
   bool NeedImpersonation() const override;
   int Resume() noexcept override;
@@ -66,7 +68,6 @@ class Transfer final : public IProcessorRequest,
   enum class Abort { kNone, kSpoiltConnection, kStandstill, kTooManyHeaders };
 
   void SetCallbacks();
-  ConnectionSockets& Sockets() const;
   template <class Answer, class Member>
   static Answer Call(void* transfer, Answer on_exception, Member member) noexcept;
 
@@ -89,6 +90,7 @@ class Transfer final : public IProcessorRequest,
   const RequestLog log_;
   const CurlProxyRecord& proxy_;
   ProgressCounter& progress_;
+  const oxu::ObjectPtr<HttpProcessorFacade> processor_;
   CurlRequestHandles handles_;
   std::optional<TlsHook> tls_;
   std::function<void()> completed_;

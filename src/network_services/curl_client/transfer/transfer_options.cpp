@@ -76,11 +76,14 @@ void SetAuthOptions(CurlRequestHandles& handles, const RequestLog& log, const Au
                     const PlainCredentials& credentials) {
   const bool ntlm = credentials.type == kProxyAuthNtlm;
   if (credentials.type != kProxyAuthBasic && !ntlm) return;
-  if (const CURLcode code = handles.TrySet(options.scheme, ntlm ? CURLAUTH_NTLM : CURLAUTH_BASIC);
-      code != CURLE_OK) {
+  const bool winbind = AsksWinbind(credentials);
+  const unsigned long scheme = winbind ? CURLAUTH_NTLM_WB : ntlm ? CURLAUTH_NTLM : CURLAUTH_BASIC;
+  if (const CURLcode code = handles.TrySet(options.scheme, scheme); code != CURLE_OK) {
     log(kTraceError) << ": NTLM auth is unsupported by CURL, error code:" << int{code};
     return;
   }
+  // Without a name, if only an empty one, libcurl doesn't authenticate at all.
+  if (winbind) handles.Set(options.user, "");
   if (credentials.userName.empty()) return;
   const std::optional<PlainCredentials> given = ntlm ? ToNtlmCredentials(credentials) : credentials;
   if (!given) ThrowCheckResultFailedWithMessage(eNotSupported, "NTLM knows Latin letters only");
