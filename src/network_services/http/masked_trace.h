@@ -1,4 +1,5 @@
-// Writing texts that may hold credentials to the trace, with "???" in their place.
+// Writing texts that may hold secrets to the trace, with "???" in their place. Control characters,
+// with which a peer could act on the terminal of whoever reads the trace, are written as "\x1b".
 #pragma once
 
 #include <string_view>
@@ -12,20 +13,24 @@ namespace network_services::http_client {
 void WriteMaskedTrace(oxu::TraceStream& stream, std::string_view text, std::string_view marker,
                       std::string_view terminator);
 
-// Any text with URLs in it, without their passwords.
+// Any text with URLs in it, also relative ones, without their passwords and without the values in
+// their queries and fragments: "//me:???@host/list?key=???&page=???".
 struct MaskedUrl {
   std::string_view text;
 };
 oxu::TraceStream& operator<<(oxu::TraceStream& stream, MaskedUrl url);
 
-// Header lines, without the values of Authorization, Proxy-Authorization, Cookie and Set-Cookie and
-// without the passwords of URLs.
+// The value of a header. Only those that are known to be harmless are shown, as MaskedUrl.
+struct MaskedValue {
+  std::string_view header;
+  std::string_view value;
+};
+oxu::TraceStream& operator<<(oxu::TraceStream& stream, MaskedValue value);
+
+// Header lines, and the line that they follow.
 struct MaskedHeaders {
   std::string_view text;
 };
 oxu::TraceStream& operator<<(oxu::TraceStream& stream, MaskedHeaders headers);
-
-// Whether the value of a header of this name is one of those.
-bool IsSecretHeader(std::string_view name);
 
 }  // namespace network_services::http_client

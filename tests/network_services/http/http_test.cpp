@@ -20,20 +20,27 @@ std::string Traced(const T& value) {
   return tracer->lines().at(0).text;
 }
 
-TEST(MaskedTrace, HidesPasswordsOfUrls) {
+TEST(MaskedTrace, HidesSecretsOfUrls) {
   const std::pair<const char*, const char*> kCases[] = {
       {"https://me:pw@host:1/a", "https://me:???@host:1/a"},
       {"to 'http://me:p@w@a/' or //you:pw@b", "to 'http://me:???@a/' or //you:???@b"},
       {"http://me@host:80/", "http://me@host:80/"},
-      {"http://host:80/a:b@c", "http://host:80/a:b@c"}};
+      {"http://host:80/a:b@c", "http://host:80/a:b@c"},
+      {"http://h/a?key=k=1&b&&c=", "http://h/a?key=???&???&&c=???"},
+      {"'//me:pw@h?a=//b:c@d' to /x?t#top&code=1 #0",
+       "'//me:???@h?a=??? to /x????#top&code=??? #0"},
+      {"Why? So: \x1b[31m \xC2\x9B \xC2\xA9", "Why? So: \\x1b[31m \\x9b \xC2\xA9"}};
   for (const auto& [text, masked] : kCases) EXPECT_EQ(Traced(MaskedUrl{text}), masked);
 }
 
-TEST(MaskedTrace, HidesTheValuesOfSecretHeaders) {
-  EXPECT_EQ(Traced(MaskedHeaders{"GET / HTTP/1.1\r\nauthorization: a\r\nX: 1\r\n"
-                                 "Proxy-Authorization:b\nLocation: http://u:p@h/\r\n\r\n"}),
-            "GET / HTTP/1.1\r\nauthorization: ???\r\nX: 1\r\n"
-            "Proxy-Authorization: ???\nLocation: http://u:???@h/\r\n\r\n");
+TEST(MaskedTrace, ShowsTheValuesOfHarmlessHeadersOnly) {
+  EXPECT_EQ(Traced(MaskedHeaders{"GET /a:b?c=d HTTP/1.1\r\nauthorization: a\r\nHOST:h\r\n"
+                                 "X-Api-Key : HTTP/1\nX-Folded: a\r\n b\r\n"
+                                 "Location: /cb?code=1\r\nServer: \r\x1b[2J\r\n\r\n"}),
+            "GET /a:b?c=??? HTTP/1.1\r\nauthorization: ???\r\nHOST: h\r\n"
+            "X-Api-Key : ???\nX-Folded: ???\r\n???\r\n"
+            "Location: /cb?code=???\r\nServer: \\x0d\\x1b[2J\r\n\r\n");
+  EXPECT_EQ(Traced(MaskedHeaders{"HTTP/1.1 200 Note: fine\r\n"}), "HTTP/1.1 200 Note: fine\r\n");
 }
 
 TEST(Headers, BeginAnewWithEachAnswer) {

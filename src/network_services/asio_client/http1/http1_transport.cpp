@@ -245,9 +245,8 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     for (const HttpHeaderItem& header : parser_->headers()) {
       Trace line(tracer_, kTraceInfo);
       if (!line.stream()) return;
-      const std::string_view value = header.Value;
       *line.stream() << "< Header: '" << header.Name << "' : '"
-                     << MaskedUrl{IsSecretHeader(header.Name) ? "???" : value} << "'";
+                     << MaskedValue{header.Name, header.Value} << "'";
     }
   }
 

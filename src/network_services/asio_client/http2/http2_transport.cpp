@@ -35,8 +35,7 @@ struct HeaderText {
   std::string_view name, value;
 
   friend TraceStream& operator<<(TraceStream& stream, HeaderText header) {
-    return stream << header.name << ": "
-                  << MaskedUrl{IsSecretHeader(header.name) ? "???" : header.value};
+    return stream << header.name << ": " << MaskedValue{header.name, header.value};
   }
 };
 

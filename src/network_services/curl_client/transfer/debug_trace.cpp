@@ -16,13 +16,14 @@ std::string_view WithoutLineEnd(std::string_view text) {
 }
 
 void WriteText(TraceStream& stream, std::string_view text) {
-  // Each header of HTTP/2 is told as "[name: value]", after a word that changes with the version.
+  // Each header of HTTP/2 is told as "[name: value]", after words that change with the version.
   for (std::size_t at = text.find('['); at != text.npos; at = text.find('[', at + 1)) {
-    const std::size_t colon = text.find(':', at);
-    if (colon != text.npos && IsSecretHeader(text.substr(at + 1, colon - at - 1))) {
-      stream << text.substr(0, colon + 1) << "???";
-      return;
-    }
+    const std::size_t colon = text.find(": ", at);
+    if (colon == text.npos) break;
+    const std::string_view name = text.substr(at + 1, colon - at - 1);
+    if (name.find_first_of(" []") != text.npos) continue;
+    stream << text.substr(0, colon + 2) << MaskedValue{name, text.substr(colon + 2)};
+    return;
   }
   constexpr std::string_view kUser = "with user '";
   if (text.find(kUser) != text.npos) return WriteMaskedTrace(stream, text, kUser, "'");
