@@ -79,7 +79,7 @@ result_t DatabaseCopy::Fill(filesystem::File& source) {
     std::uint32_t read = 0, written = 0;
     result_t result = source.Read(piece.data(), kPieceSize, &read);
     if (Succeeded(result)) result = file_.Write(piece.data(), read, &written);
-    if (Failed(result) || read < kPieceSize) return result;
+    if (Failed(result) || read == 0) return result;
   }
 }
 

@@ -26,8 +26,13 @@ std::vector<string_t> OnlyIn(const std::vector<string_t>& descriptors,
 }
 
 bool IsSameDrive(const DriveRecord& a, const DriveRecord& b) {
-  return a.system.number == b.system.number && a.interface == b.interface &&
-         a.data.model == b.data.model && a.data.serial == b.data.serial;
+  if (a.system.number != b.system.number || a.interface != b.interface ||
+      a.data.model != b.data.model || a.data.serial != b.data.serial) {
+    return false;
+  }
+  // The system adds the port to its id only while another drive has the same one.
+  return a.interface != kDriveInterfaceCommon || a.descriptor.starts_with(b.descriptor) ||
+         b.descriptor.starts_with(a.descriptor);
 }
 
 }  // namespace
