@@ -183,6 +183,7 @@ TEST_F(SettingsTest, ReadsTheRevocationPolicy) {
 }
 
 TEST_F(SettingsTest, DescribesErrors) {
+  OPENSSL_init_ssl(OPENSSL_INIT_LOAD_SSL_STRINGS, nullptr);
   const struct : boost::system::error_category {
     const char* name() const noexcept override { return "asio.ssl"; }
     std::string message(int) const override { return {}; }

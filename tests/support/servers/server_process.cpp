@@ -11,6 +11,7 @@
 #include <chrono>
 #include <cstdio>
 #include <fstream>
+#include <random>
 #include <stdexcept>
 #include <thread>
 
@@ -34,6 +35,17 @@ int Bind(int type, std::uint16_t& port) {
   getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
   port = ntohs(address.sin_port);
   return socket;
+}
+
+// One that the system gives to nobody who asks for any port, or 0 where it gives them all. Programs
+// that let the system pick one, and bind it again later, would otherwise come into a test's way.
+std::uint16_t PickPort() {
+  constexpr std::uint16_t kLowest = 10'000;
+  std::uint16_t first_given = 0;
+  std::ifstream("/proc/sys/net/ipv4/ip_local_port_range") >> first_given;
+  if (first_given < kLowest + 1'000) return 0;
+  static std::random_device random;
+  return std::uniform_int_distribution<std::uint16_t>(kLowest, first_given - 1)(random);
 }
 
 bool IsListening(std::uint16_t port, ServerProcess::Protocol protocol) {
@@ -61,9 +73,11 @@ std::vector<char*> Pointers(std::vector<std::string>& texts) {
 }  // namespace
 
 ReservedPort::ReservedPort() {
-  for (;;) {
-    number_ = 0;
+  constexpr int kMostTries = 1000;
+  for (int tries = 0;; ++tries) {
+    number_ = PickPort();
     socket_ = Bind(SOCK_STREAM, number_);
+    if (socket_ < 0 && tries < kMostTries) continue;
     if (socket_ < 0) throw std::runtime_error("No free port");
     if (const int datagrams = Bind(SOCK_DGRAM, number_); datagrams >= 0) {
       close(datagrams);

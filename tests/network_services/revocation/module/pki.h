@@ -16,6 +16,7 @@
 #include "support/revocation/status_answers.h"
 #include "support/servers/nginx.h"
 #include "support/servers/scripted_server.h"
+#include "support/wait_for.h"
 
 namespace network_services::certificate_revocation_checker {
 
@@ -32,7 +33,11 @@ inline std::string CrlReply(std::string_view list) {
 class PkiFixture : public testing::Test {
  protected:
   PkiFixture() { Restart(); }
+  // A request on libcurl can outlive its host, and holds files in the data folder open.
   ~PkiFixture() override {
+    const host::Module module;
+    host_.reset();
+    WaitFor([&] { return module.CanUnload(); });
     if (!HasFailure()) return;
     for (const auto& line : tracer_->lines()) {
       if (line.level <= kTraceError) std::cerr << line.text << "\n";

@@ -79,7 +79,7 @@ TEST_F(HandleMonitorTest, CallsBackForEventsThreadsAndDescriptors) {
 TEST_F(HandleMonitorTest, HasRoomForSixtyThreeHandles) {
   const WaitHandle event = MakeEvent();
   const int low = eventfd(0, 0);
-  const int descriptor = fcntl(low, F_DUPFD, 500);  // nothing else will get that number
+  const int descriptor = fcntl(low, F_DUPFD, 200);  // nothing else will get that number
   close(low);
   std::atomic<int> last = 0;
   monitor->AddHandle({descriptor}, [] { ADD_FAILURE(); });

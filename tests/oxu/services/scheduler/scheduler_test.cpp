@@ -100,7 +100,7 @@ TEST_F(SchedulerTest, CallsReceiversInTime) {
     called.Set();
   });
   EXPECT_EQ(scheduler->StartScheduling(), sOk);
-  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 7, Exact(time)), sOk);
+  EXPECT_EQ(scheduler->SetSchedule(kOwnReceiver, 7, With(kScheduleCatchUp, Exact(time))), sOk);
   EXPECT_EQ(scheduler->AttachReceiver(kOwnReceiver, receiver.get()), sOk);
   called.Wait();
 
