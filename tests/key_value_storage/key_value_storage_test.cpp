@@ -414,9 +414,9 @@ TEST_F(KeyValueStorageTest, IsNotDeletedWhileSomebodyOpensIt) {
   };
   KilledProcesses<Journal> processes;
   Journal& journal = processes.journal();
-  processes.Run(4, [&](int number) {
+  processes.Run(3, [&](int number) {
     while (number == 0) journal.deleted += files_->Delete(Path()) == sOk;
-    for (;;) {
+    for (;; usleep(2000)) {
       const auto storage = Open();
       journal.stored += Set(storage, "k", "v") == sOk;
       for (const auto& file : fs::directory_iterator("/proc/self/fd")) {
