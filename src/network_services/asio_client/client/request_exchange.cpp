@@ -210,7 +210,12 @@ Step<bool> HttpRequestImpl::NeedsAnotherLeg() {
 Step<> HttpRequestImpl::IgnoreResponseBody() {
   LimitStandstill(source_, request_.requestTimeout);
   const ScopeGuard unlimit([this] { standstill_.reset(); });
-  co_await BesideUpload(transport_->ReadAndIgnoreResponseBody());
+  const std::exception_ptr failure =
+      co_await CatchFailure(BesideUpload(transport_->ReadAndIgnoreResponseBody()));
+  // Who turns a request down may hang up with it. The header has said all that counts.
+  if (failure && (stop_.IsStopRequested() || !IsOfConnection(failure))) {
+    std::rethrow_exception(failure);
+  }
   co_await FinishUpload();
 }
 

@@ -342,6 +342,20 @@ TEST_F(ProxyTest, PassesOnARefusalThatEndsWithItsConnection) {
   EXPECT_EQ(outcome.status, 407);
 }
 
+TEST_F(ProxyTest, AsksAProxyAgainThatHangsUpWithItsRefusal) {
+  ScriptedServer proxy([](Peer& peer) {
+    if (peer.ReadHead()->Header("Proxy-Authorization")) {
+      peer.Read(4);
+      peer.Send(HttpAnswer(200, "passed"));
+    } else {
+      peer.Send("HTTP/1.1 407 No\r\nProxy-Authenticate: Basic\r\nContent-Length: 9\r\n\r\nwho");
+      peer.Reset();
+    }
+  });
+  provider_->proxies = {Proxy(proxy.port(), kProxyAuthAny, u"pw")};
+  EXPECT_EQ(Fetch(Put(kUrls[0], "body")).body, "passed");
+}
+
 TEST_F(ProxyTest, LimitsTheTimeForATunnel) {
   ScriptedServer proxy([](Peer& peer) { peer.WaitForClose(); });
   provider_->proxies = {Proxy(proxy.port())};
