@@ -16,7 +16,8 @@ Error SecretPage::Allocate() {
   void* const page =
       mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (page == MAP_FAILED) return LastError().number();
-  if (mlock(page, kSize) != 0 || madvise(page, kSize, MADV_DONTDUMP) != 0) {
+  (void)mlock(page, kSize);
+  if (madvise(page, kSize, MADV_DONTDUMP) != 0) {
     const Error error = LastError().number();
     munmap(page, kSize);
     return error;

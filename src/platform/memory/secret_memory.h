@@ -7,7 +7,8 @@
 
 namespace oxu::platform {
 
-// One page that the system neither swaps out nor writes to a core file. It is wiped when it dies.
+// One page that the system doesn't write to a core file, nor swap out unless the process may lock
+// no more memory. It is wiped when it dies.
 class SecretPage {
  public:
   static constexpr std::size_t kSize = 4096;
@@ -17,7 +18,7 @@ class SecretPage {
   SecretPage& operator=(const SecretPage&) = delete;
   ~SecretPage();
 
-  // Once. The page is zeroed. Fails when the process may lock no more memory.
+  // Once. The page is zeroed. Fails when there is no memory.
   Error Allocate();
 
   void* data() const { return data_; }

@@ -16,8 +16,7 @@ struct Key {
   std::uint8_t iv[kProcessCipherBlock];
 };
 
-// Made by the first use that can lock its memory, and never freed: other threads may need it until
-// the process is gone.
+// Made by the first use, and never freed: other threads may need it until the process is gone.
 platform::Error GetProcessKey(const Key** key) {
   static constinit std::atomic<platform::SecretPage*> kept{nullptr};
   platform::SecretPage* page = kept;
