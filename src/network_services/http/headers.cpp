@@ -5,6 +5,8 @@
 #include <oxu/runtime/exception.h>
 #include <oxu/runtime/text/parse_decimal.h>
 
+#include "network_services/http/secret_memory.h"
+
 namespace network_services::http_client {
 
 namespace {
@@ -30,6 +32,16 @@ std::string_view TakeListItem(std::string_view& list) {
   const std::string_view item = list.substr(0, end);
   list.remove_prefix(std::min(end + 1, list.size()));
   return item;
+}
+
+template <class Headers>
+HttpHeaders CopyAll(const Headers& headers) {
+  HttpHeaders copies(SecretMemory());
+  copies.reserve(headers.size() + 1);
+  for (const auto& [name, value] : headers) {
+    copies.push_back({oxu::string_t(name, SecretMemory()), oxu::string_t(value, SecretMemory())});
+  }
+  return copies;
 }
 
 }  // namespace
@@ -99,13 +111,8 @@ void RemoveHeaders(HttpHeaders& headers, std::string_view name) {
   headers.erase(std::remove_if(headers.begin(), headers.end(), named), headers.end());
 }
 
-HttpHeaders CopyHeaders(oxu::range_t<const HttpHeaderView*> headers) {
-  HttpHeaders copies;
-  copies.reserve(headers.size() + 1);
-  for (const HttpHeaderView& header : headers) {
-    copies.push_back({ToString(ToView(header.name)), ToString(ToView(header.value))});
-  }
-  return copies;
-}
+HttpHeaders CopyHeaders(oxu::range_t<const HttpHeaderView*> headers) { return CopyAll(headers); }
+
+HttpHeaders CopyHeaders(const HttpHeaders& headers) { return CopyAll(headers); }
 
 }  // namespace network_services::http_client

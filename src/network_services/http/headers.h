@@ -40,6 +40,8 @@ std::optional<std::uint64_t> FindContentLength(const HttpHeaders& headers);
 // Removes all of this name, in any case of letters.
 void RemoveHeaders(HttpHeaders& headers, std::string_view name);
 
+// In SecretMemory, where all further copies stay.
 HttpHeaders CopyHeaders(oxu::range_t<const HttpHeaderView*> headers);
+HttpHeaders CopyHeaders(const HttpHeaders& headers);
 
 }  // namespace network_services::http_client

@@ -6,6 +6,7 @@
 
 #include "network_services/asio_client/client/auth/basic_authorization.h"
 #include "network_services/http/result_codes.h"
+#include "network_services/http/secret_memory.h"
 #include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 
@@ -182,7 +183,8 @@ void ProxyChain::AddHeaders(HttpHeaders& headers) {
   } else if (auth().authType == kProxyAuthBasic) {
     const secure_string_t value =
         MakeBasicAuthorization(tracer_, GetPlaintextAuth(tracer_, client_.cryptor.get(), auth()));
-    if (!value.empty()) headers.push_back({"Proxy-Authorization", string_t(value)});
+    if (!value.empty())
+      headers.push_back({"Proxy-Authorization", string_t(value, http::SecretMemory())});
   }
 }
 

@@ -5,6 +5,7 @@
 #include "network_services/asio_client/transport/request_checks.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
+#include "network_services/http/secret_memory.h"
 #include "network_services/url/request_target.h"
 
 namespace network_casablanca {
@@ -20,7 +21,7 @@ constexpr char kContinue[] = "100-continue";
 
 void SetHeader(HttpHeaders& headers, std::string_view name, std::string_view value) {
   RemoveHeaders(headers, name);
-  headers.push_back({string_t(name), string_t(value)});
+  headers.push_back({string_t(name), string_t(value, SecretMemory())});
 }
 
 // Always with a port, and without one in the URL that of https.
@@ -64,7 +65,7 @@ RequestHead MakeRequestHead(TracerRef tracer, string_view_t url, const RequestSe
   Trace(tracer, kTraceInfo) << "ConvertToBeastRequest: new request " << method << " "
                             << MaskedUrl{url};
 
-  HttpHeaders headers;
+  HttpHeaders headers(SecretMemory());
   SetHeader(headers, "Host", tunnel ? std::string_view(target) : parsed.GetAuthority());
   if (!tunnel) SetHeader(headers, "Accept", "*/*");
   SetHeader(headers, "User-Agent", "pplx_http_client");
@@ -78,7 +79,7 @@ RequestHead MakeRequestHead(TracerRef tracer, string_view_t url, const RequestSe
     AnnounceBody(tracer, request, headers);
   }
 
-  RequestHead head;
+  RequestHead head{.text = string_t(SecretMemory())};
   head.text.append(method).append(" ").append(target).append(" HTTP/1.1\r\n");
   for (const HttpHeaderItem& header : headers) {
     head.text.append(header.Name).append(": ").append(header.Value).append("\r\n");

@@ -16,7 +16,7 @@ enum class Http1Route {
 };
 
 struct RequestHead {
-  std::string text;  // with the empty line
+  oxu::string_t text;  // with the empty line, in SecretMemory
   std::uint64_t contentLength = 0;
   bool expectsContinue = false;
 };

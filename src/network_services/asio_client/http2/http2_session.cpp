@@ -1,10 +1,12 @@
 #include "network_services/asio_client/http2/http2_session.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 #include <limits>
 
 #include "network_services/asio_client/http2/nghttp_error.h"
+#include "platform/memory/wiped_blocks.h"
 
 namespace network_casablanca {
 
@@ -104,13 +106,19 @@ Http2Session::Http2Session(TracerRef tracer, Http2Router& router)
         return Call<&Self::OnErrorCallback>(self, error, std::string_view(message, size));
       });
 
+  // What it copies may be cookies and credentials.
+  nghttp2_mem memory{
+      nullptr, [](auto size, auto*) { return std::malloc(size); },
+      [](auto* block, auto*) { platform::FreeWiped(block); },
+      [](auto count, auto size, auto*) { return std::calloc(count, size); },
+      [](auto* block, auto size, auto*) { return platform::ReallocateWiped(block, size); }};
   // Servers do put blanks around the values of their headers.
   nghttp2_option* option = nullptr;
   int result = nghttp2_option_new(&option);
   nghttp2_session* session = nullptr;
   if (result == 0) {
     nghttp2_option_set_no_rfc9113_leading_and_trailing_ws_validation(option, 1);
-    result = nghttp2_session_client_new2(&session, callbacks, this, option);
+    result = nghttp2_session_client_new3(&session, callbacks, this, option, &memory);
     nghttp2_option_del(option);
   }
   nghttp2_session_callbacks_del(callbacks);

@@ -34,7 +34,8 @@ class Http1 : public ExchangeFixture {
   }
 
   static std::string HeadOf(const Exchange& exchange, Http1Route route = Http1Route::kServer) {
-    return MakeRequestHead(nullptr, exchange.request.url, exchange.request, route).text;
+    return std::string(
+        MakeRequestHead(nullptr, exchange.request.url, exchange.request, route).text);
   }
 };
 

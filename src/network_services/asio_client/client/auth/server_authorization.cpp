@@ -1,6 +1,7 @@
 #include "network_services/asio_client/client/auth/server_authorization.h"
 
 #include "network_services/asio_client/client/auth/basic_authorization.h"
+#include "network_services/http/secret_memory.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_casablanca {
@@ -59,7 +60,7 @@ Step<> ServerAuthorization::Prepare() {
 }
 
 void ServerAuthorization::AddHeader(HttpHeaders& headers) {
-  if (!basic_.empty()) headers.push_back({"Authorization", string_t(basic_)});
+  if (!basic_.empty()) headers.push_back({"Authorization", string_t(basic_, http::SecretMemory())});
   if (exchange_) exchange_->AddHeader(headers, "Authorization");
 }
 

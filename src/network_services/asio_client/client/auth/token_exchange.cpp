@@ -4,6 +4,7 @@
 
 #include <oxu/runtime/text/base64.h>
 
+#include "network_services/http/secret_memory.h"
 #include "oxu/runtime/sync/thread.h"
 #include "oxu/threading/io_context/task.h"
 
@@ -60,7 +61,8 @@ void TokenExchange::AddHeader(Headers& headers, string_view_t name) {
     token_ = authenticator_.SecondStep(token_);
   }
   if (token_.empty()) return;
-  string_t value(negotiate_ ? "Negotiate " : "NTLM ");
+  string_t value(negotiate_ ? "Negotiate " : "NTLM ",
+                 network_services::http_client::SecretMemory());
   value += token_;
   headers.push_back({string_t(name), std::move(value)});
 }
