@@ -139,7 +139,7 @@ bool CryptoSslLoader::ReadConfigPath(const wstring_t& home, wstring_t* path) {
   if (PathFileState(config) != sOk) return false;
 
   filesystem::File file;
-  if (Failed(file.Open(config, platform::kAccessRead | platform::kShareRead,
+  if (Failed(file.Open(config, platform::kAccessRead | platform::kShareAll,
                        platform::kOpenExisting))) {
     Fail("Can't open config file");
   }

@@ -27,7 +27,7 @@ namespace {
 bytes_t ReadWholeFile(const wstring_t& path) {
   filesystem::File file;
   const result_t opened =
-      file.Open(path, platform::kAccessRead | platform::kShareRead, platform::kOpenExisting);
+      file.Open(path, platform::kAccessRead | platform::kShareAll, platform::kOpenExisting);
   if (Failed(opened)) ThrowCheckResultFailedWithMessage(opened, wstring_t(u"Create ") + path);
   std::uint64_t size = 0;
   if (const result_t result = file.GetSize(&size); Failed(result)) {
@@ -207,7 +207,7 @@ class HttpClientWrapperPplOldDeprecated
     request.hideCertificateCheckErrors = true;
     request.maxRedirectsCount = params.MaximumRedirectsCount;
     request.keepAlive = options.keepAlive;
-    request.headers = params.HeaderFields;
+    request.headers = CopyHeaders(params.HeaderFields);
     AddAcceptEncoding(request, options.acceptEncoding);
 
     const auto client = MakeClient(options, narrow, params.SslCerificatesFile);

@@ -10,6 +10,7 @@
 #include "network_services/asio_wrapper/custom_dns_resolver_wrapper.h"
 #include "network_services/http/configuration.h"
 #include "network_services/http/headers.h"
+#include "platform/files/file.h"
 #include "support/ca/test_ca.h"
 #include "support/pool_fixture.h"
 #include "support/servers/scripted_server.h"
@@ -354,6 +355,10 @@ TEST_F(Wrapper, ADeprecatedClientTrustsWhatEachRequestIsGiven) {
   };
   const auto right = with_file(root_.WriteFiles(folder.path(), "right").chain);
   const auto wrong = with_file(stranger.WriteFiles(folder.path(), "wrong").chain);
+
+  platform::File holder;  // any user who may read the file can lock it
+  ASSERT_EQ(holder.Open(right.SslCerificatesFile, platform::kAccessRead, platform::kOpenExisting),
+            platform::kNoError);
 
   const auto client = NewDeprecatedClient();
   EXPECT_EQ(Get(client, server.Url()), eInvalidPeerCertificate);

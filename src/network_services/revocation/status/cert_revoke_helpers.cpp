@@ -141,8 +141,8 @@ std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(const wstring_t& path,
   if (std::shared_ptr<Crl> known = memo_->crls.Find(key)) return known;
 
   ObjectPtr<IIO> stream;
-  check(OpenFileAsIo(path, platform::kAccessRead | platform::kShareRead | platform::kShareDelete,
-                     platform::kOpenExisting, stream));
+  check(OpenFileAsIo(path, platform::kAccessRead | platform::kShareAll, platform::kOpenExisting,
+                     stream));
   const std::shared_ptr<Crl> crl =
       Crl::Read(tracer(), memo_->bio_method, stream.get(), "create crl from bio error ");
   if (crl) memo_->crls.Add(key, crl, file.size);
