@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <oxu/host/wide_path.h>
+
 namespace oxu::host {
 namespace {
 
@@ -22,7 +24,7 @@ KeyValueService::KeyValueService(ObjectPtr<data_storage::IKeyValueStorageFactory
 }
 
 void KeyValueService::Open() {
-  const wstring_t path(path_.u16string());
+  const wstring_t path(WidePath(path_));
   result_t result = factory_->Create(path, storage_.Ref());
   if (result == eBasesCorrupted) {
     file_id_ = FileId(path_);
@@ -36,7 +38,8 @@ void KeyValueService::Open() {
 void KeyValueService::SetAside() {
   storage_.reset();
   if (FileId(path_) != file_id_) return;
-  for (const char* part : {"", "-wal", "-shm"}) {
+  // The database goes last: from then on another process may begin a new one, with a log of its own.
+  for (const char* part : {"-wal", "-shm", ""}) {
     const std::string file = path_.string() + part;
     std::error_code missing;
     std::filesystem::rename(file, path_.string() + ".damaged" + part, missing);
