@@ -320,7 +320,7 @@ HttpClientImpl::Controller HttpClientImpl::MakeController(const oxu::wstring_t& 
   }
   return MakeController(GetSettings(), {.url = std::string(oxu::text::ToUtf8(url)),
                                         .type = ToRequestType(type),
-                                        .params = params,
+                                        .params = CopyParams(params),
                                         .credentials = ToCredentials(params.AuthorizationSettings),
                                         .input = ObjectPtr(request_body),
                                         .output = ObjectPtr(response_body),

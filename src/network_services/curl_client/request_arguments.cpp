@@ -83,6 +83,12 @@ secure_string_t ToSecureUtf8(wstring_view_t secret) {
   return narrow;
 }
 
+HttpRequestParams CopyParams(const HttpRequestParams& params) {
+  return {
+      CopyHeaders(params.HeaderFields), params.ConnectionTimeOut,     params.RequestTimeOut,
+      params.MaximumRedirectsCount,     params.AuthorizationSettings, params.SslCerificatesFile};
+}
+
 HttpRequestParams ToRequestParams(const HttpRequestParamsBase& params) {
   HttpRequestParams converted;
   converted.HeaderFields = CopyHeaders(params.headers);

@@ -27,7 +27,9 @@ PlainCredentials ToCredentials(const oxu::any_record_t<HttpAuthorizationSettings
 // Leaves no copy of the secret behind.
 oxu::secure_string_t ToSecureUtf8(oxu::wstring_view_t secret);
 
-// The headers, the timeouts and the limit of redirects; the rest stays as it is by default.
+// With the headers in SecretMemory. Of the newer form, the headers, the timeouts and the limit of
+// redirects; the rest stays as it is by default.
+HttpRequestParams CopyParams(const HttpRequestParams& params);
 HttpRequestParams ToRequestParams(const HttpRequestParamsBase& params);
 
 }  // namespace network_services::http_client

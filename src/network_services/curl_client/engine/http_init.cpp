@@ -1,6 +1,7 @@
 #include "network_services/curl_client/engine/http_init.h"
 
 #include <curl/curl.h>
+#include <string.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -9,6 +10,7 @@
 #include <oxu/runtime/exception.h>
 
 #include "network_services/http/request_trace.h"
+#include "platform/memory/wiped_blocks.h"
 
 namespace network_services::http_client {
 
@@ -44,7 +46,10 @@ HttpInit::HttpInit(ITracer* tracer) : tracer_(tracer) {
   const std::lock_guard lock(library.mutex);
   if (library.holders == 0) ForgetKeyLogFile(tracer);
   if (!library.initialised) {
-    if (const CURLcode code = curl_global_init(CURL_GLOBAL_ALL); code != CURLE_OK) {
+    // Its buffers have cookies and credentials in them.
+    const CURLcode code = curl_global_init_mem(CURL_GLOBAL_ALL, std::malloc, platform::FreeWiped,
+                                               platform::ReallocateWiped, strdup, std::calloc);
+    if (code != CURLE_OK) {
       Trace(tracer, kTraceError)
           << kTag << "Can not create HttpClientFactory: curl initialization failed with code "
           << int{code} << ": " << curl_easy_strerror(code);
