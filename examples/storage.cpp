@@ -5,6 +5,7 @@
 #include <string>
 
 #include <oxu/host/host.h>
+#include <oxu/host/wide_path.h>
 #include <oxu/key_value_storage/key_value_storage.h>
 #include <oxu/persistent_queue/persistent_queue.h>
 
@@ -20,7 +21,7 @@ int CountRun(const host::Host& host) {
   const auto factory =
       host.Make<data_storage::IKeyValueStorageFactory>(data_storage::CLSID_KeyValueStorageFactory);
   ObjectPtr<data_storage::IKeyValueStorage> storage;
-  const wstring_t path((host.data_folder() / "example.kvdb").u16string());
+  const wstring_t path(host::WidePath(host.data_folder() / "example.kvdb"));
   ThrowIfFailed(factory->Create(path, storage.Ref()));
 
   vector_t<std::uint8_t> former = ToBytes("0");

@@ -3,6 +3,7 @@
 #include <iostream>
 
 #include <oxu/host/host.h>
+#include <oxu/host/wide_path.h>
 #include <oxu/tracing/trace_channel.h>
 
 using namespace oxu;
@@ -11,7 +12,7 @@ int main() {
   const host::Host host;
 
   RotatingFileChannelSettings settings;
-  settings.folder = host.data_folder().u16string().c_str();
+  settings.folder = host::WidePath(host.data_folder()).c_str();
   settings.base_name = u"example";
   settings.naming = kTraceFileFixed;
   settings.maximum_file_size = 1 << 20;

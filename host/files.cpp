@@ -1,12 +1,19 @@
 #include <oxu/host/files.h>
 
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cinttypes>
+#include <cstdio>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
+#include <system_error>
 
 #include <oxu/runtime/exception.h>
 #include <oxu/runtime/file_io.h>
-#include <oxu/runtime/text/text_convert.h>
 
 namespace oxu::host {
 namespace {
@@ -23,27 +30,56 @@ std::vector<std::uint8_t> ReadWhole(const std::filesystem::path& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+std::filesystem::path NameBeside(const std::filesystem::path& path) {
+  std::uint64_t unique;
+  if (getrandom(&unique, sizeof unique, 0) != sizeof unique) {
+    throw std::system_error(errno, std::generic_category(), "getrandom");
+  }
+  char ending[32];
+  std::snprintf(ending, sizeof ending, ".%016" PRIx64 ".part", unique);
+  constexpr std::size_t kLongest = 255 - sizeof ending;
+  return path.parent_path() / (path.filename().native().substr(0, kLongest) + ending);
+}
+
+// Another user's file may have been put there for the sake of its rights.
+void TakeRightsOf(const std::filesystem::path& former, IIO* file) {
+  struct stat status;
+  if (lstat(former.c_str(), &status) != 0 || !S_ISREG(status.st_mode) ||
+      status.st_uid != geteuid()) {
+    return;
+  }
+  variant_t handle;
+  ThrowIfFailed(
+      QueryInterfaceOrThrow<IIOProperties>(file)->GetProperty(kIoPropertyOsHandle, &handle));
+  const int descriptor = static_cast<int>(*handle.get_if<std::int64_t>());
+  // What the former group was allowed is not for another one.
+  const bool same_group = fchown(descriptor, static_cast<uid_t>(-1), status.st_gid) == 0;
+  fchmod(descriptor, status.st_mode & (same_group ? 0777 : 0707));
+}
+
 }  // namespace
 
 ObjectPtr<IIO> OpenToRead(const Host& host, const std::filesystem::path& path) {
+  // Who reads and shares everything waits for nobody's lock.
+  constexpr std::uint32_t kShareAll = kFileShareRead | kFileShareWrite | kFileShareDelete;
   ObjectPtr<IIO> file;
-  const result_t result =
-      host.Make<IFileIoFactory>(CLSID_FileIoFactory)
-          ->CreateFileA(text::ToWideLossy(path.c_str()).c_str(), kFileRead,
-                        kFileShareRead | kFileShareWrite, kFileOpenExisting, 0, file.Ref());
+  const result_t result = host.Make<IFileIoFactory>(CLSID_FileIoFactory)
+                              ->CreateFileA(WidePath(path).c_str(), kFileRead, kShareAll,
+                                            kFileOpenExisting, 0, file.Ref());
   if (Failed(result)) throw ResultCodeException(("can't read " + path.string()).c_str(), result);
   return file;
 }
 
 NewFile::NewFile(const Host& host, const std::filesystem::path& path)
-    : path_(path), part_(path.string() + ".part") {
+    : path_(path), part_(NameBeside(path)) {
   // The rename would put it in the place of a device, too.
   if (exists(path) && !is_regular_file(path)) {
     throw std::runtime_error(path.string() + " is not a file");
   }
   CheckWriting(path, host.Make<IFileIoFactory>(CLSID_FileIoFactory)
-                         ->CreateFileA(part_.u16string().c_str(), kFileWrite, 0, kFileCreateAlways,
+                         ->CreateFileA(WidePath(part_).c_str(), kFileWrite, 0, kFileCreateNew,
                                        kFileNormal, io_.Ref()));
+  TakeRightsOf(path, io_.get());
 }
 
 NewFile::~NewFile() {
@@ -53,9 +89,10 @@ NewFile::~NewFile() {
 
 std::uintmax_t NewFile::Keep() {
   CheckWriting(path_, io_->Flush());
+  const std::uintmax_t size = file_size(part_);
   std::filesystem::rename(part_, path_);
   io_.reset();
-  return file_size(path_);
+  return size;
 }
 
 CaFile::CaFile(const std::filesystem::path& path) : pem_(ReadWhole(path)) {}

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <oxu/host/host.h>
+#include <oxu/host/wide_path.h>
 #include <oxu/network_services/tls/tls_config.h>
 #include <oxu/runtime/io.h>
 
@@ -14,7 +15,10 @@ namespace oxu::host {
 // Opens a file to read, also while others write to it. The exception has the result code.
 ObjectPtr<IIO> OpenToRead(const Host& host, const std::filesystem::path& path);
 
-// Is written beside `path`, and takes its place only when it is kept.
+// Is written beside `path`, under a name that nobody can foresee, and takes its place in one step
+// when it is kept. It gets the mode and the group of the process's own file that it replaces.
+// Otherwise only the process's user can read it, also where another user's file or a link has been:
+// these are replaced too, and never followed.
 class NewFile {
  public:
   NewFile(const Host& host, const std::filesystem::path& path);

@@ -1,12 +1,16 @@
 #include <oxu/host/host.h>
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdlib>
+#include <initializer_list>
 #include <system_error>
 
 #include <openssl/crypto.h>
 
 #include <oxu/host/private_folder.h>
+#include <oxu/host/wide_path.h>
 #include <oxu/services/root_locator.h>
 
 namespace oxu::host {
@@ -51,7 +55,13 @@ Host::Host(const HostOptions& options)
   }
 }
 
-Host::~Host() { Shutdown(); }
+Host::~Host() {
+  if (process_ == getpid()) {
+    Shutdown();
+  } else {
+    Abandon();
+  }
+}
 
 void Host::MakeRootLocator(const HostOptions& options) {
   ObjectPtr<ServiceLocator> parent;
@@ -67,13 +77,13 @@ void Host::MakeRootLocator(const HostOptions& options) {
 }
 
 void Host::AddServices(const HostOptions& options) {
-  environment_->Set(u"Data", data_folder().u16string());
-  environment_->Set(u"DataFolder", data_folder().u16string());
-  environment_->Set(u"Report", (data_folder() / "report").u16string());
-  environment_->Set(u"BaseFolder", options.module_path.parent_path().u16string());
+  environment_->Set(u"Data", WidePath(data_folder()));
+  environment_->Set(u"DataFolder", WidePath(data_folder()));
+  environment_->Set(u"Report", WidePath(data_folder() / "report"));
+  environment_->Set(u"BaseFolder", WidePath(options.module_path.parent_path()));
   // Temporary files are made in no folder that is a link.
   environment_->Set(u"TempIODirectory",
-                    canonical(std::filesystem::temp_directory_path()).u16string());
+                    WidePath(canonical(std::filesystem::temp_directory_path())));
   environment_->Set(u"Localization", u"en");
   SetDefaultFlags(*flags_);
   Provide<IEnvironment>(environment_);
@@ -88,6 +98,15 @@ void Host::Shutdown() {
   default_services_->Close();
   own_services_->Clear();
   QueryInterfaceOrThrow<IShutdown>(locator_.get())->Shutdown();
+}
+
+// In a forked process, whose copies of the services would wait for threads that they don't have.
+void Host::Abandon() {
+  for (IObject* const held : std::initializer_list<IObject*>{locator_.get(), own_services_.get(),
+                                                             default_services_.get()}) {
+    held->AddRef();
+  }
+  data_folder_.Abandon();
 }
 
 void Host::Trace(std::uint32_t level, std::string_view text) const {

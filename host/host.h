@@ -7,7 +7,14 @@
 //
 // Failures are raised as oxu::exception, which tells the result code. Objects should be released
 // before their Host ends. All operations may be called on any thread.
+//
+// The process may fork. The child has no threads of the module's, so it can use neither its copy of
+// the Host nor the objects that came from it, only a Host of its own. It had better leave with
+// _exit: the copy's end waits for nothing and leaves the folder to the parent, but that of other
+// objects may wait for good.
 #pragma once
+
+#include <unistd.h>
 
 #include <filesystem>
 #include <string_view>
@@ -39,7 +46,8 @@ class Host {
   explicit Host(const HostOptions& options = {});
   Host(const Host&) = delete;
   Host& operator=(const Host&) = delete;
-  // Ends the services, the latest first, and waits for their threads.
+  // Ends the services, the latest first, and waits for their threads. In a forked process it does
+  // neither.
   ~Host();
 
   // A new object of any class, as the interface T.
@@ -84,19 +92,22 @@ class Host {
    public:
     explicit DataFolder(const std::filesystem::path& path);
     ~DataFolder();
+    void Abandon() { temporary_ = false; }
     const std::filesystem::path& path() const { return path_; }
 
    private:
-    const bool temporary_;
+    bool temporary_;
     std::filesystem::path path_;
   };
 
   void MakeRootLocator(const HostOptions& options);
   void AddServices(const HostOptions& options);
   void Shutdown();
+  void Abandon();
 
+  const pid_t process_ = getpid();
   const Module module_;
-  const DataFolder data_folder_;
+  DataFolder data_folder_;
   const ObjectPtr<Environment> environment_ = MakeObject<Environment>();
   const ObjectPtr<FeatureFlags> flags_ = MakeObject<FeatureFlags>();
   const ObjectPtr<ServiceLocator> own_services_ = MakeObject<ServiceLocator>();

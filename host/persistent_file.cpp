@@ -6,6 +6,7 @@
 
 #include <oxu/host/host.h>
 #include <oxu/host/persistent_storage.h>
+#include <oxu/host/wide_path.h>
 #include <oxu/runtime/exception.h>
 #include <oxu/serialization/xml_storage.h>
 #include <oxu/services/scheduler.h>
@@ -31,7 +32,7 @@ constexpr result_t kUnreadable[] = {eInvalidArgument, eNotMatched,   eInvalidTyp
 }  // namespace
 
 ObjectPtr<IObject> OpenPersistentFile(const Host& host) {
-  const wstring_t path(FileOf(host).u16string());
+  const wstring_t path(WidePath(FileOf(host)));
   const auto factory = host.Get<IXmlStorageFactory>();
   ObjectPtr<IStorage> root;
   result_t result = factory->CreateFromFile(&path, false, root.Ref());

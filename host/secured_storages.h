@@ -4,6 +4,7 @@
 #include <utility>
 
 #include <oxu/host/private_folder.h>
+#include <oxu/host/wide_path.h>
 #include <oxu/key_value_storage/key_value_storage.h>
 #include <oxu/runtime/implements.h>
 
@@ -18,7 +19,7 @@ class SecuredStorages : public Implements<data_storage::IKeyValueStorageFactory>
 
   result_t Create(const wstring_t& path, data_storage::IKeyValueStorage** out) override {
     try {
-      const auto folder = absolute(std::filesystem::path(path.begin(), path.end())).parent_path();
+      const auto folder = absolute(NativePath(path)).parent_path();
       MakePrivateFolder(folder);
       return IsPrivateFolder(folder) ? storages_->Create(path, out) : eAccessDenied;
     } catch (const std::system_error&) {

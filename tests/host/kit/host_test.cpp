@@ -2,14 +2,19 @@
 
 #include <stdlib.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <optional>
 #include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
 
+#include <oxu/dns_client/resolver.h>
 #include <oxu/filesystem_services/temporary_io.h>
 #include <oxu/host/system_uptime.h>
+#include <oxu/host/task.h>
 #include <oxu/key_value_storage/key_value_storage.h>
 #include <oxu/memory/memory_cache.h>
 #include <oxu/runtime/crypto.h>
@@ -66,6 +71,26 @@ TEST(Host, ClosesTheDataFolderToOthersWhateverTheUmask) {
   }
   root.Write("file", "");
   EXPECT_THROW(Host({.data_folder = root.path() / "file"}), std::system_error);
+}
+
+TEST(Host, EndsInAForkedProcessWithoutTouchingTheParents) {
+  std::optional<Host> host(std::in_place);
+  const auto ticks = host->Get<ITimer>();
+  const auto resolver = host->Get<dns_client::IHostResolver2>();
+  const auto pool = host->Get<IThreadPool1>();
+  ASSERT_EQ(pool->AddTask(MakeTask([] {}).get(), 0), sOk);
+  ASSERT_EQ(pool->WaitForAllTasks(), sOk);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    host.reset();
+    const bool has_its_own = Host().Get<ITimer>().get() != nullptr;
+    _exit(has_its_own ? 0 : 1);
+  }
+  int status = -1;
+  EXPECT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(exists(host->data_folder()));
 }
 
 TEST(Host, SecuredStoragesLieWhereNobodyElseCanReachThem) {

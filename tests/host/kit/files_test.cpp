@@ -1,0 +1,112 @@
+#include <oxu/host/files.h>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <string>
+
+#include <gtest/gtest.h>
+
+#include <oxu/key_value_storage/key_value_service.h>
+
+#include "support/temporary_folder.h"
+
+namespace oxu::host {
+namespace {
+
+namespace fs = std::filesystem;
+
+class FilesTest : public testing::Test {
+ protected:
+  void Write(IIO* file, std::string_view text) {
+    std::uint32_t written = 0;
+    ASSERT_EQ(file->Write(text.data(), static_cast<std::uint32_t>(text.size()), &written), sOk);
+  }
+  void Save(const fs::path& path, std::string_view text) {
+    NewFile file(host_, path);
+    Write(file.io(), text);
+    EXPECT_EQ(file.Keep(), text.size());
+  }
+  static std::size_t Count(const fs::path& folder) {
+    return static_cast<std::size_t>(std::distance(fs::directory_iterator(folder), {}));
+  }
+  static struct stat StatusOf(const fs::path& path) {
+    struct stat status {};
+    EXPECT_EQ(lstat(path.c_str(), &status), 0) << path;
+    return status;
+  }
+
+  const Host host_;
+  const TemporaryFolder folder_;
+};
+
+TEST_F(FilesTest, OpensAndSavesFilesWithAnyName) {
+  const std::string names[] = {"plain",
+                               "\u00e9\u65e5\U0001F600",
+                               "caf\xe9",
+                               "a\\b",
+                               "\xed\xb2\x80",              // a surrogate
+                               "\xed\xa0\xbd\xed\xb8\x80",  // two that make a pair
+                               std::string(255, 'x')};
+  for (const std::string& name : names) {
+    const fs::path path = folder_.path() / name;
+    EXPECT_EQ(NativePath(WidePath(path)), path);
+    Save(path, name);
+    EXPECT_EQ(folder_.Read(path.native()), name);
+    std::uint32_t read = 0;
+    std::string content(name.size(), 0);
+    EXPECT_EQ(OpenToRead(host_, path)->Read(content.data(), content.size(), &read), sOk);
+    EXPECT_EQ(content, name);
+  }
+  EXPECT_EQ(NativePath(u"a\\b"), "a/b");
+  const Host host({.data_folder = folder_.path() / "d\xe9"});
+  EXPECT_TRUE(host.Get<IKeyValueStorage>());
+}
+
+TEST_F(FilesTest, ANewFileAppearsWholeOrNotAtAll) {
+  const fs::path path = folder_.path() / "file";
+  {
+    NewFile first(host_, path), second(host_, path);
+    Write(first.io(), "first");
+    Write(second.io(), "second");
+    EXPECT_FALSE(exists(path));
+    second.Keep();
+  }
+  EXPECT_EQ(folder_.Read(path.native()), "second");
+  EXPECT_EQ(Count(folder_.path()), 1u);
+  EXPECT_THROW(NewFile(host_, folder_.path()), std::runtime_error);
+}
+
+TEST_F(FilesTest, ANewFileKeepsTheRightsOfTheUsersOwnFormerOneOnly) {
+  const fs::path path = folder_.path() / "file";
+  Save(path, "private");
+  EXPECT_EQ(StatusOf(path).st_mode & 0777, 0600u);
+  ASSERT_EQ(chmod(path.c_str(), 0664), 0);
+  const bool is_root = geteuid() == 0;
+  constexpr unsigned kOther = 4321;
+  if (is_root) {
+    ASSERT_EQ(chown(path.c_str(), 0, kOther), 0);
+  }
+  Save(path, "shared");
+  EXPECT_EQ(StatusOf(path).st_mode & 0777, 0664u);
+  if (!is_root) return;
+  EXPECT_EQ(StatusOf(path).st_gid, kOther);
+
+  ASSERT_EQ(chown(path.c_str(), kOther, kOther), 0);
+  Save(path, "taken back");
+  EXPECT_EQ(StatusOf(path).st_mode & 0777, 0600u);
+  EXPECT_EQ(StatusOf(path).st_uid, 0u);
+  EXPECT_EQ(StatusOf(path).st_gid, getegid());
+}
+
+TEST_F(FilesTest, ANewFileGoesThroughNoLink) {
+  folder_.Write("settings", "secret");
+  fs::create_symlink("settings", folder_.path() / "page");
+  fs::create_symlink("settings", folder_.path() / "page.part");
+  Save(folder_.path() / "page", "from outside");
+  EXPECT_EQ(folder_.Read("settings"), "secret");
+  EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(folder_.path() / "page")));
+}
+
+}  // namespace
+}  // namespace oxu::host
