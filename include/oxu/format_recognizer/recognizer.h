@@ -80,7 +80,8 @@ struct IStreamRecognitionSession : oxu::Interface<0x59AC956E> {
   //   sPartialOk       recognized so far; `info` is written
   //   eBufferTooSmall  nothing yet; `info` is untouched
   //   sFalse           not recognized, final; `info` is reset
-  // Without HintDataSize a session can't know that the data has ended: its last answer then stands.
+  // The last answer stands when the data has ended, which a session can't know without HintDataSize.
+  // With it, eBufferTooSmall may still be the last answer for short data that nothing knows.
   virtual oxu::result_t ProcessPortion(const oxu::byte_range_t* portion, RecognitionInfo* info) = 0;
   // Of the last portion that had any; eNotFound before that.
   virtual oxu::result_t GetResults(IRecognitionResult** results) = 0;

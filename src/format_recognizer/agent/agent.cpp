@@ -1,5 +1,7 @@
 #include "format_recognizer/agent/agent.h"
 
+#include <optional>
+
 #include "oxu/runtime/object/object.h"
 
 namespace format_recognizer {
@@ -61,7 +63,15 @@ class AgentObject : public ObjectBase, public Implements<IRecognitionAgent, IIOR
                            const RecognitionRequest* request,
                            IRecognitionVerdict** verdicts) override {
     const Bytes data(begin, static_cast<std::size_t>(end - begin));
-    return HandOut(agent_.recognize(data, View(*request)), verdicts);
+    const Request view = View(*request);
+    if (const auto settled = view.Recall<std::optional<Answer>>()) {
+      return HandOut(*settled, verdicts);
+    }
+    const Answer answer = agent_.recognize(data, view);
+    if (answer.is_settled() || data.size() >= agent_.settled_size) {
+      view.Remember(std::optional(answer));
+    }
+    return HandOut(answer, verdicts);
   }
 
   result_t RecognizeIO(IIO* io, const RecognitionRequest* request,
@@ -71,8 +81,11 @@ class AgentObject : public ObjectBase, public Implements<IRecognitionAgent, IIOR
 
  private:
   Request View(const RecognitionRequest& request) const {
-    return {
-        {request.formats.data(), request.formats.size()}, request.partial, request.exact, tracer()};
+    return {{request.formats.data(), request.formats.size()},
+            request.partial,
+            request.exact,
+            tracer(),
+            request.memory};
   }
 
   const Agent agent_;

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <algorithm>
+#include <any>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -45,13 +46,20 @@ class Answer {
     verdicts_.insert(verdicts_.begin(), {format, confidence});
   }
   void MarkPartial() { code_ = sPartialOk; }
+  // However the data goes on, this stays the answer: a session doesn't ask again.
+  Answer& Settle() {
+    settled_ = true;
+    return *this;
+  }
 
   result_t code() const { return Succeeded(code_) && verdicts_.empty() ? eNotMatched : code_; }
   const std::vector<Verdict>& verdicts() const { return verdicts_; }
+  bool is_settled() const { return settled_; }
 
  private:
   result_t code_ = sOk;
   std::vector<Verdict> verdicts_;
+  bool settled_ = false;
 };
 
 struct Request {
@@ -59,6 +67,18 @@ struct Request {
   bool partial = false;
   bool exact = false;
   oxu::ITracer* tracer = nullptr;
+  std::any* memory = nullptr;  // see RecognitionRequest
+
+  // What was remembered last of the same data, which may have been shorter; else a new state.
+  template <class State>
+  State Recall() const {
+    const State* const state = std::any_cast<State>(memory);
+    return state ? *state : State();
+  }
+  template <class State>
+  void Remember(const State& state) const {
+    if (memory) *memory = state;
+  }
 
   bool Wants(format_id_t format) const {
     return std::ranges::find(formats, format) != formats.end();
@@ -84,6 +104,8 @@ struct Agent {
   std::span<const FormatCapability> capabilities;
   Answer (*recognize)(Bytes data, const Request& request);
   Answer (*recognize_io)(oxu::IIO& io, const Request& request) = nullptr;
+  // From this size on every answer is settled.
+  std::uint64_t settled_size = UINT64_MAX;
 };
 
 // The agent behind its interfaces. Null, after a trace line, when it can't be made.

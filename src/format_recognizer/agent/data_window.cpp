@@ -1,5 +1,7 @@
 #include "format_recognizer/agent/data_window.h"
 
+#include <algorithm>
+
 namespace format_recognizer {
 
 using namespace oxu;
@@ -29,10 +31,28 @@ Bytes DataWindow::ReadSome(std::uint64_t offset, std::uint64_t count) {
   if (__builtin_add_overflow(base_, offset, &position)) return {};
   if (!io_) return data_.Part(static_cast<std::uint64_t>(position), count);
 
-  if (count > capacity_ || Failed(io_->Seek(kSeekBegin, position, nullptr))) return {};
+  if (count > capacity_) return {};
+  const std::uint64_t from = static_cast<std::uint64_t>(position) - filled_from_;
+  if (ahead_ != 0) {
+    const Bytes filled(buffer_.data(), filled_size_);
+    if (filled.Has(from, count)) return filled.Part(from, count);
+    const bool goes_on = !filled.empty() && from <= filled.size();
+    ahead_ = goes_on ? std::min(ahead_ * 2, kMostAhead) : kLeastAhead;
+  }
+  // A fault beyond what was asked for does no harm.
+  if (!Fill(position, std::max(count, ahead_)) && ahead_ > count) Fill(position, count);
+  return Bytes(buffer_.data(), filled_size_).First(count);
+}
+
+bool DataWindow::Fill(std::int64_t position, std::uint64_t count) {
+  filled_from_ = static_cast<std::uint64_t>(position);
+  filled_size_ = 0;
+  if (Failed(io_->Seek(kSeekBegin, position, nullptr))) return false;
   if (buffer_.size() < count) buffer_.resize(count);
-  Bytes bytes;
-  return Succeeded(ReadUpTo(*io_, {buffer_.data(), count}, bytes)) ? bytes : Bytes();
+  Bytes read;
+  if (Failed(ReadUpTo(*io_, {buffer_.data(), count}, read))) return false;
+  filled_size_ = read.size();
+  return true;
 }
 
 }  // namespace format_recognizer

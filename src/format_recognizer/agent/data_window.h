@@ -24,6 +24,9 @@ class DataWindow {
 
   // From now on offsets count from there.
   void SetBase(std::uint64_t base) { base_ = base; }
+  // For many small reads that lie close together: takes more than was asked for off the stream, the
+  // more the longer they go on from one block to the next.
+  void ReadAhead() { ahead_ = kLeastAhead; }
 
   // Exactly `count` bytes. Those of a stream are valid until the next read.
   oxu::result_t Read(std::uint64_t offset, std::uint64_t count, Bytes& bytes);
@@ -33,10 +36,18 @@ class DataWindow {
   oxu::result_t beyond_end() const { return beyond_end_; }
 
  private:
+  static constexpr std::uint64_t kLeastAhead = 8 << 10;
+  static constexpr std::uint64_t kMostAhead = 64 << 10;
+
+  bool Fill(std::int64_t position, std::uint64_t count);
+
   Bytes data_;
   oxu::IIO* io_ = nullptr;
   std::uint64_t capacity_ = 0;
   std::vector<std::uint8_t> buffer_;
+  std::uint64_t filled_from_ = 0;
+  std::uint64_t filled_size_ = 0;
+  std::uint64_t ahead_ = 0;
   std::uint64_t base_ = 0;
   oxu::result_t beyond_end_;
 };

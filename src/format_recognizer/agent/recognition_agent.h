@@ -1,6 +1,7 @@
 // What the engine knows of an agent. Agents are called by several threads at once.
 #pragma once
 
+#include <any>
 #include <cstdint>
 
 #include <oxu/format_recognizer/recognizer.h>
@@ -33,6 +34,9 @@ struct RecognitionRequest {
   RecognitionHints hints;
   bool partial = false;  // more data may follow
   bool exact = false;    // rather ask for more than guess
+  // What the agent keeps between its calls for one session, which begin with the same bytes and
+  // have the same formats and mode. Null outside of sessions.
+  std::any* memory = nullptr;
 };
 
 struct IRecognitionVerdict : oxu::Interface<0x6727A42C> {

@@ -108,6 +108,6 @@ constexpr auto kCapabilities =
 
 }  // namespace
 
-constinit const Agent EmbeddedArchiveAgent{kCapabilities, Recognize};
+constinit const Agent EmbeddedArchiveAgent{kCapabilities, Recognize, nullptr, kWindowSize + 1};
 
 }  // namespace format_recognizer

@@ -71,7 +71,8 @@ result_t FormatCategorizer::LoadDescription() {
 
   const wstring_t path = PathOf(folder, kEnglishFile);
   ObjectPtr<IStorage> description;
-  if (Failed(storages->CreateFromFile(&path, true, description.Ref())) &&
+  const bool has_file = filesystem::IsExists(path) == sOk;
+  if ((!has_file || Failed(storages->CreateFromFile(&path, true, description.Ref()))) &&
       Failed(result = storages->CreateFromString(kBuiltInDescription, description.Ref()))) {
     return fail("Cannot create XML storage from fallback string");
   }

@@ -20,8 +20,8 @@ RecognitionSession::RecognitionSession(IServiceLocator* locator, ObjectPtr<Forma
       engine_(std::move(engine)),
       data_size_(data_size),
       request_{.formats = {}, .hints = hints, .exact = exact},
-      queue_(std::move(program)) {
-  std::ranges::stable_sort(queue_, {}, &ProgramEntry::minDataSize);
+      queue_(program.begin(), program.end()) {
+  std::ranges::stable_sort(queue_, {}, &Entry::minDataSize);
 }
 
 result_t RecognitionSession::ProcessPortion(const byte_range_t* portion, RecognitionInfo* info) {
@@ -68,6 +68,7 @@ bool RecognitionSession::AskReadyAgents(Findings& findings) {
   bool undecided = false;
   auto entry = queue_.begin();
   while (entry != queue_.end() && entry->minDataSize <= data.size()) {
+    request_.memory = &entry->memory;
     const result_t result = engine_->RunAgent(*entry, data, nullptr, request_, findings);
     if (result == sOk || result == sPartialOk || result == eBufferTooSmall) {
       undecided |= result != sOk;

@@ -2,6 +2,7 @@
 // have not yet said no are asked about all that has come so far.
 #pragma once
 
+#include <any>
 #include <vector>
 
 #include "format_recognizer/engine/format_recognizer.h"
@@ -21,6 +22,11 @@ class RecognitionSession : public oxu::ObjectBase,
   oxu::result_t GetResults(IRecognitionResult** results) override;
 
  private:
+  struct Entry : ProgramEntry {
+    Entry(const ProgramEntry& entry) : ProgramEntry(entry) {}
+    std::any memory;  // of the agent
+  };
+
   oxu::result_t Process(Bytes portion, RecognitionInfo& info);
   // Answers whether more data could change what was found.
   bool AskReadyAgents(Findings& findings);
@@ -36,7 +42,7 @@ class RecognitionSession : public oxu::ObjectBase,
   const oxu::ObjectPtr<FormatRecognizer> engine_;
   const std::uint64_t data_size_;
   RecognitionRequest request_;
-  Program queue_;  // by the least data that each needs
+  std::vector<Entry> queue_;  // by the least data that each needs
   std::vector<std::uint8_t> data_;
   oxu::ObjectPtr<IRecognitionResult> results_;
 };

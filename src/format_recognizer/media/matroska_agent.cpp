@@ -21,6 +21,7 @@ enum ElementId : std::uint64_t {
 
 struct Element {
   std::uint64_t id;
+  std::uint64_t size;
   Bytes content;  // as far as it is there
   bool whole;
 };
@@ -40,25 +41,42 @@ std::optional<Element> TakeElement(Bytes& data) {
   const auto id = TakeNumber(data);
   const auto size = id ? TakeNumber(data) : std::nullopt;
   if (!size) return std::nullopt;
-  const Element element{*id, data.First(*size), data.Has(0, *size)};
+  const Element element{*id, *size, data.First(*size), data.Has(0, *size)};
   data = data.From(*size);
   return element;
 }
 
-std::optional<Element> FindElement(Bytes data, ElementId id) {
-  std::optional<Element> element;
-  do {
-    element = TakeElement(data);
-  } while (element && element->id != id);
-  return element;
-}
+// Looks for a child in the first such parent, and goes on where it stood when the data was shorter.
+struct Search {
+  // The content of a child that is there whole; else nothing.
+  Bytes FindContent(Bytes data, ElementId parent_id, ElementId child_id) {
+    for (;;) {
+      const Bytes rest = data.First(end).From(at);
+      Bytes next = rest;
+      const auto element = TakeElement(next);
+      if (!element) return {};
+      const std::uint64_t content_at = element->content.begin() - data.begin();
+      if (!in_parent && element->id == parent_id) {
+        in_parent = true;
+        at = content_at;
+        if (element->size < Bytes::kNowhere - at) end = at + element->size;
+        continue;
+      }
+      if (!element->whole) return {};
+      if (in_parent && element->id == child_id) return element->content;
+      at = content_at + element->size;
+    }
+  }
 
-// The content of a child that is there whole; else nothing.
-Bytes FindContent(Bytes data, ElementId parent_id, ElementId child_id) {
-  const auto parent = FindElement(data, parent_id);
-  const auto child = parent ? FindElement(parent->content, child_id) : std::nullopt;
-  return child && child->whole ? child->content : Bytes();
-}
+  std::uint64_t at = 0;
+  std::uint64_t end = Bytes::kNowhere;
+  bool in_parent = false;
+};
+
+struct Progress {
+  Search type;
+  Search tracks;
+};
 
 // False when the data is not made of whole elements, or when `visit` says so.
 template <class Visit>
@@ -76,13 +94,15 @@ Answer Recognize(Bytes data, const Request& request) {
       !request.WantsAny({VideoMkv, AudioMka, VideoWebM, AudioWebM})) {
     return eNotMatched;
   }
-  const std::string_view type = FindContent(data, kEbmlHeader, kDocType).text();
+  auto progress = request.Recall<Progress>();
+  const std::string_view type = progress.type.FindContent(data, kEbmlHeader, kDocType).text();
   if (type.empty()) return request.ShortInput();
   if (type != "matroska" && type != "webm") return eNotMatched;
   const Format video = type == "webm" ? VideoWebM : VideoMkv;
   const Format audio = type == "webm" ? AudioWebM : AudioMka;
 
-  const Bytes tracks = FindContent(data, kSegment, kTracks);
+  const Bytes tracks = progress.tracks.FindContent(data, kSegment, kTracks);
+  request.Remember(progress);
   if (tracks.empty()) {
     const Format candidate = request.Wants(video) ? video : audio;
     return request.Wants(candidate) ? request.Guess(candidate, 66) : eNotMatched;
@@ -98,7 +118,8 @@ Answer Recognize(Bytes data, const Request& request) {
   const bool sound = ForEachElement(tracks, [&](const Element& track) {
     return track.id != kTrackEntry || ForEachElement(track.content, note);
   });
-  return sound ? request.IfWanted(has_audio && !has_video ? audio : video, 100) : eNotMatched;
+  if (!sound) return eNotMatched;
+  return request.IfWanted(has_audio && !has_video ? audio : video, 100).Settle();
 }
 
 constexpr auto kCapabilities =

@@ -29,10 +29,17 @@ bool IsQuickTimeMovie(Bytes movie) {
   return movie.Matches(4, "cmov") || movie.Contains("Apple Video Media Handler");
 }
 
+// The boxes that have been looked at.
+struct Walk {
+  std::uint64_t end = 0;
+  bool has_media = false;
+};
+
 Answer Recognize(Bytes data, const Request& request) {
   if (data.size() < 8) return request.ShortInput();
-  bool has_media = false;
-  for (Bytes box = data; box.size() >= 8;) {
+  auto walk = request.Recall<Walk>();
+  bool has_media = walk.has_media;
+  for (Bytes box = data.From(walk.end); box.size() >= 8;) {
     const bool is_long = box.Be32(0) == 1;
     const std::uint64_t header_size = is_long ? 16 : 8;
     if (box.size() < header_size) break;
@@ -52,7 +59,7 @@ Answer Recognize(Bytes data, const Request& request) {
         break;
       case FourCc("moov"):
         if (!is_open && request.Wants(VideoMov) && IsQuickTimeMovie(payload)) {
-          return {VideoMov, 100};
+          return Answer(VideoMov, 100).Settle();
         }
         has_media = true;
         break;
@@ -60,8 +67,10 @@ Answer Recognize(Bytes data, const Request& request) {
       case FourCc("wide"):
         return request.IfWanted(VideoMov, 100);
     }
+    if (!is_open) walk = {walk.end + size, has_media};
     box = box.From(size);
   }
+  request.Remember(walk);
   return has_media ? request.ShortInput() : eNotMatched;
 }
 

@@ -25,7 +25,9 @@ Answer TestPack(Bytes pack, const Request& request) {
 
 Answer Recognize(Bytes data, const Request& request) {
   if (data.size() < 4) return eBufferTooSmall;
-  const std::uint64_t zeros = data.CountLeadingZeros();
+  const auto counted = request.Recall<std::uint64_t>();
+  const std::uint64_t zeros = counted + data.From(counted).CountLeadingZeros();
+  request.Remember(zeros);
   return zeros < 2 ? eNotMatched : TestPack(data.From(zeros), request);
 }
 

@@ -31,7 +31,7 @@ static void yyerror(void*, format_recognizer::syntax_parser::SyntaxCounts&, cons
 
 script: lines | lines line;
 lines: %empty | lines EOL | lines line EOL | lines skipped_line;
-skipped_line: error EOL                                 { ++counts.errors; yyerrok; };
+skipped_line: error EOL                                 { counts.errors += !$2; yyerrok; };
 
 group: '(' sequence ')'                                 { ++counts.constructs; };
 sequence

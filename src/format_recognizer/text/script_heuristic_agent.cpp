@@ -14,31 +14,40 @@ constexpr int kMostOddBytes = 10;
 
 class KeywordScan {
  public:
-  explicit KeywordScan(Bytes data) : data_(data) {}
+  // How far a test looks ahead.
+  static constexpr std::uint64_t kLookahead = 8;
 
-  // Whether there is enough evidence.
-  bool Run() {
-    bool at_line_start = true;
-    int odd_bytes = 0;
-    for (; at_ < data_.size(); ++at_) {
+  // Goes on up to `end`. The data begins with what was scanned before.
+  void Run(Bytes data, std::uint64_t end) {
+    data_ = data;
+    for (; state_ == kOpen && at_ < end; ++at_) {
       const std::uint8_t byte = data_[at_];
       const bool is_layout = byte == '\t' || byte == '\r' || byte == '\n';
       if (byte == '\n') {
-        at_line_start = true;
-      } else if (at_line_start && !is_layout && byte != ' ') {
-        at_line_start = false;
+        at_line_start_ = true;
+      } else if (at_line_start_ && !is_layout && byte != ' ') {
+        at_line_start_ = false;
         if (data_.Matches(at_, "//") || data_.Matches(at_, "/*")) Lead(js_, 4);
       }
 
       if (byte == '\'' || byte == ':') {
         if (AtColumnZero()) Lead(byte == ':' ? bat_ : vbs_, 2);
       } else if (!is_layout && byte != '\a') {
-        if (evidence_ >= kEnoughEvidence && odd_bytes <= evidence_) return true;
-        if ((byte < 0x20 || byte > 0xF8) && ++odd_bytes > kMostOddBytes) return false;
+        if (evidence_ >= kEnoughEvidence && odd_bytes_ <= evidence_) {
+          state_ = kConvinced;
+          return;
+        }
+        if ((byte < 0x20 || byte > 0xF8) && ++odd_bytes_ > kMostOddBytes) {
+          state_ = kBinary;
+          return;
+        }
       }
       if (data_.Has(at_, 4)) TestKeyword();
     }
-    return evidence_ >= kEnoughEvidence;
+  }
+
+  bool HasEnoughEvidence() const {
+    return state_ == kConvinced || (state_ == kOpen && evidence_ >= kEnoughEvidence);
   }
 
   bool HasVotes() const { return js_.votes + vbs_.votes + bat_.votes > 0; }
@@ -133,8 +142,11 @@ class KeywordScan {
     }
   }
 
-  const Bytes data_;
+  enum { kOpen, kConvinced, kBinary } state_ = kOpen;
+  Bytes data_;
   std::uint64_t at_ = 0;
+  bool at_line_start_ = true;
+  int odd_bytes_ = 0;
   Language js_{ExecutableJs}, vbs_{ExecutableVbs}, bat_{ExecutableBat};
   int evidence_ = 0;
   std::optional<Format> candidate_;
@@ -142,8 +154,11 @@ class KeywordScan {
 
 Answer Recognize(Bytes data, const Request& request) {
   if (data.size() < kShortest) return request.ShortInput();
-  KeywordScan scan(data);
-  if (!scan.Run()) return scan.HasVotes() ? request.ShortInput() : eNotMatched;
+  auto scan = request.Recall<KeywordScan>();
+  scan.Run(data, data.size() - KeywordScan::kLookahead);
+  request.Remember(scan);
+  scan.Run(data, data.size());
+  if (!scan.HasEnoughEvidence()) return scan.HasVotes() ? request.ShortInput() : eNotMatched;
   const auto verdict = scan.Decide();
   if (!verdict) return eNotMatched;
   return request.IfWanted(verdict->format, verdict->confidence,

@@ -63,8 +63,8 @@ Answer Recognize(Bytes data, const Request& request) {
 
 }  // namespace
 
-constinit const Agent JsSyntaxAgent{kCapabilities<kJs>, Recognize<kJs>};
-constinit const Agent VbsSyntaxAgent{kCapabilities<kVbs>, Recognize<kVbs>};
-constinit const Agent BatSyntaxAgent{kCapabilities<kBat>, Recognize<kBat>};
+constinit const Agent JsSyntaxAgent{kCapabilities<kJs>, Recognize<kJs>, nullptr, kMostParsed};
+constinit const Agent VbsSyntaxAgent{kCapabilities<kVbs>, Recognize<kVbs>, nullptr, kMostParsed};
+constinit const Agent BatSyntaxAgent{kCapabilities<kBat>, Recognize<kBat>, nullptr, kMostParsed};
 
 }  // namespace format_recognizer

@@ -108,6 +108,6 @@ constexpr auto kCapabilities = Capabilities({GeneralTxt, GeneralCsv, GeneralHtml
 
 }  // namespace
 
-constinit const Agent TextAgent{kCapabilities, Recognize};
+constinit const Agent TextAgent{kCapabilities, Recognize, nullptr, kUtf8Mark.size() + kWindowSize};
 
 }  // namespace format_recognizer

@@ -179,6 +179,8 @@ TEST(ZipAgent, TellsPackagesByTheirContentTypes) {
       {"template with macros", Package(word + " template macroEnabled"), kWhole, sOk, office(OfficeMSOfficeMacro, MSOfficeDotm)},
       {"embedded document", Package("<Default " + word + ".template>" + kOpenXml + "spreadsheetml"), kWhole, sOk, office(OfficeOpenxml, MSOfficeXlsx)},
       {"add-in", Package(kOpenXml + "spreadsheetml application/vnd.ms-excel.addin.macroEnabled"), kWhole, sOk, office(OfficeMSOfficeMacro, MSOfficeXlam)},
+      {"as Excel names them", Package("<Default application/vnd.ms-excel.sheet.binary.macroEnabled.main>" + kOpenXml + "spreadsheetml"), kWhole, sOk, office(OfficeMSOfficeMacro, MSOfficeXlsb)},
+      {"embedded binary sheets", Package("<Default application/vnd.ms-excel.sheet.binary.macroEnabled.12>" + kOpenXml + "presentationml"), kWhole, sOk, office(OfficeMSOfficeMacro, MSOfficePptm)},
       {"binary sheets", Package(kOpenXml + " application/vnd.ms-excel.sheet.binary"), kWhole, sOk, office(OfficeOpenxml, MSOfficeXlsb)},
       {"slide show", Package(kOpenXml + "presentationml.slideshow"), kWhole, sOk, office(OfficeOpenxml, MSOfficePpsx)},
       {"XPS", Package("application/vnd.ms-package.xps"), kWhole, sOk, {{OfficeXps, 100}}},

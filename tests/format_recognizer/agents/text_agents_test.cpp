@@ -79,6 +79,7 @@ TEST(SyntaxAgents, Score) {
       {"prose", "It was a dark night.\nIt rained all the time.\n", kPartial, eNotMatched}});
   ExpectAnswers(BatSyntaxAgent, {
       {"dense", "@echo off\ncopy a.exe b\n", kWhole, sOk, {{ExecutableBat, 75}}},
+      {"a zero", "copy a.exe" + Zeros(500), kWhole, eNotMatched},
       {"short", "cls", kPartial, eBufferTooSmall}});
 }
 
@@ -186,7 +187,7 @@ TEST(SyntaxParser, CountsBatch) {
       {"@echo off\r\n", {1, 0, 1, 1}},
       {"copy a.EXE a.exe.txt\n", {1, 1, 1}},
       {"rem a \"\n:: b\necho \"c\nset d=%e%\n", {4, 0, 0, 4}},
-      {"copy \"a\n", {1, 0, 0, 0, 0, 2}},
+      {"copy \"a\n", {1, 0, 0, 0, 0, 1}},
       {"dir (a\ncls\n", {2, 0, 0, 1, 0, 1}},
       {"copy\ncls\n", {2, 0, 0, 1, 0, 1}},
       {"dir\nipconfig /all > nul 2>&1\nmkdir a\nnet start a\n", {4, 2, 2, 2}},
@@ -196,7 +197,7 @@ TEST(SyntaxParser, CountsBatch) {
       {"if not exist c:\\%a%\\b del c\nif errorlevel 1 tool a, b\n", {2, 3, 3, 1}},
       {"if /i \"a\"==\"b\" (\ncls\ndir\n) else (exit)\n", {4, 4, 1, 5}},
       {"for /f \"tokens=1\" %%i in ('dir') do type %%~nxi\n", {1, 2, 4}},
-      {"cls\n\0\ncls\n"s, {1, 0, 0, 1}},
+      {"cls\n\0\ncls\n"s, {1, 0, 0, 1, 0, 0, 1}},
       {"\1\2 it is\n", {1, 0, 0, 0, 1}}});
 }
 // clang-format on

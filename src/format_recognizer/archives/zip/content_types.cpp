@@ -25,7 +25,17 @@ std::string WithoutDefaults(Bytes text) {
   return rest;
 }
 
-std::optional<Format> FindOfficeFormat(Bytes text, bool macro) {
+// Excel names the type of a binary workbook in a default. That of an embedded one ends otherwise.
+bool IsBinaryWorkbook(Bytes text) {
+  constexpr std::string_view kType = "application/vnd.ms-excel.sheet.binary";
+  for (auto at = text.Find(kType); at != Bytes::kNowhere; at = text.Find(kType, at + 1)) {
+    if (!text.Matches(at + kType.size(), ".macroEnabled.12")) return true;
+  }
+  return false;
+}
+
+// `text` is `all` without its defaults.
+std::optional<Format> FindOfficeFormat(Bytes text, Bytes all, bool macro) {
   // Plain, template, with macros, template with macros.
   constexpr Format kWord[] = {MSOfficeDocx, MSOfficeDotx, MSOfficeDocm, MSOfficeDotm};
   constexpr Format kExcel[] = {MSOfficeXlsx, MSOfficeXltx, MSOfficeXlsm, MSOfficeXltm};
@@ -35,7 +45,9 @@ std::optional<Format> FindOfficeFormat(Bytes text, bool macro) {
   if (text.Contains("application/vnd.openxmlformats-officedocument.wordprocessingml")) {
     return kWord[variant];
   }
-  if (text.Contains("application/vnd.ms-excel.sheet.binary")) return MSOfficeXlsb;
+  if (text.Contains("application/vnd.ms-excel.sheet.binary") || IsBinaryWorkbook(all)) {
+    return MSOfficeXlsb;
+  }
   if (text.Contains("application/vnd.openxmlformats-officedocument.spreadsheetml")) {
     return text.Contains("application/vnd.ms-excel.addin") ? MSOfficeXlam : kExcel[variant];
   }
@@ -57,7 +69,8 @@ Answer ClassifyContentTypes(Bytes text, const Request& request, std::uint32_t co
   if (IsAppPackage(text)) add(ExecutableAppx);
   if (text.Contains("application/vnd.openxmlformats-officedocument")) {
     const bool macro = text.Contains("macroEnabled");
-    if (const auto format = FindOfficeFormat(Bytes(WithoutDefaults(text)), macro)) add(*format);
+    const std::string rest = WithoutDefaults(text);
+    if (const auto format = FindOfficeFormat(Bytes(rest), text, macro)) add(*format);
     add(macro ? OfficeMSOfficeMacro : OfficeOpenxml);
   } else if (text.Contains("application/vnd.ms-package.xps")) {
     add(OfficeXps);

@@ -63,29 +63,61 @@ class ZipClassifier {
       : archive_(archive), request_(request), confidence_(archive.HasPrefix() ? 80 : 100) {}
 
   Answer Classify() {
-    if (Decision decision = Stream()) return *decision;
+    auto memory = request_.Recall<Memory>();
+    archive_.Resume(memory.search);
+    walk_ = memory.streamed;
+    const Decision streamed = Stream();
+    memory.streamed = walk_;
+    memory.search = archive_.last_search();
+    request_.Remember(memory);
+    if (streamed) return Succeeded(streamed->code()) ? Answer(*streamed).Settle() : *streamed;
+
     if (request_.partial) {
       if (archive_.size() < kStreamingLimit) return eBufferTooSmall;
       if (!request_.Wants(ExecutableAppx)) return Plain(sOk);
     }
     if (Decision decision = WalkDirectory()) return *decision;
-    return WalkRest();
+    // What looks like a directory in the middle of the data is none when there is more.
+    const bool is_clean = walk_ == memory.streamed;
+    if (is_clean && memory.rest) walk_ = *memory.rest;
+    const Answer answer = WalkRest();
+    if (is_clean) memory.rest = walk_;
+    memory.search = archive_.last_search();
+    request_.Remember(memory);
+    return answer;
   }
 
  private:
+  // Where a walk of local headers stands, and what it has met.
+  struct Walk {
+    std::uint64_t offset = 0;
+    bool keep_going = false;
+    bool plain = true;
+    bool has_manifest = false;
+    std::vector<std::uint64_t> extracted;
+
+    bool operator==(const Walk&) const = default;
+  };
+  // Between the portions of a session.
+  struct Memory {
+    Walk streamed;
+    std::optional<Walk> rest;
+    ZipArchive::Search search;
+  };
+
   // The answer, be it a failure; without one the walk goes on.
   using Decision = std::optional<Answer>;
 
   Decision Stream() {
-    for (bool keep_going = false;;) {
+    for (;;) {
       ZipEntry entry;
-      const result_t read = ReadMeasured(walked_, entry);
+      const result_t read = ReadMeasured(walk_.offset, entry);
       if (Failed(read)) return read;
       if (read == oxu::sFalse) return Plain(sOk);
       if (Decision decision = TestStreamed(entry)) return decision;
-      keep_going = keep_going || IsPromising(entry);
-      if (!keep_going && entry.end >= kStreamingLimit) return std::nullopt;
-      walked_ = entry.end;
+      walk_.keep_going = walk_.keep_going || IsPromising(entry);
+      if (!walk_.keep_going && entry.end >= kStreamingLimit) return std::nullopt;
+      walk_.offset = entry.end;
     }
   }
 
@@ -97,19 +129,19 @@ class ZipClassifier {
     while ((read = archive_.ReadNextEntry(directory, entry)) == sOk) {
       if (Decision decision = TestListed(entry)) return decision;
     }
-    return Succeeded(read) && has_manifest_ ? IfWanted(ArchiveJar) : std::nullopt;
+    return Succeeded(read) && walk_.has_manifest ? IfWanted(ArchiveJar) : std::nullopt;
   }
 
   Answer WalkRest() {
     ZipEntry entry;
     result_t read;
-    for (; (read = ReadMeasured(walked_, entry)) == sOk; walked_ = entry.end) {
+    for (; (read = ReadMeasured(walk_.offset, entry)) == sOk; walk_.offset = entry.end) {
       if (Decision decision = TestListed(entry)) return *decision;
     }
     // Entries that are yet to come may still tell more.
     const bool cut = read == eBufferTooSmall;
     const result_t code = cut ? sPartialOk : sOk;
-    if (has_manifest_ && request_.Wants(ArchiveJar)) return {ArchiveJar, confidence_, code};
+    if (walk_.has_manifest && request_.Wants(ArchiveJar)) return {ArchiveJar, confidence_, code};
     const Answer plain = Plain(code);
     return cut && Failed(plain.code()) ? eBufferTooSmall : plain;
   }
@@ -129,7 +161,7 @@ class ZipClassifier {
       return Special(IfWanted(ExecutableAppx));
     }
     if (IsNamed(entry, kManifest)) {
-      has_manifest_ = true;
+      walk_.has_manifest = true;
       return Special(std::nullopt);
     }
     if (IsNamed(entry, kContentTypes)) return Special(TestContentTypes(entry));
@@ -168,14 +200,16 @@ class ZipClassifier {
 
   template <class Test>
   Decision TestContent(ZipEntry entry, std::uint64_t most, Test test) {
-    if (extracted_.size() == kMostExtractions || std::ranges::count(extracted_, entry.offset)) {
+    if (walk_.extracted.size() == kMostExtractions ||
+        std::ranges::count(walk_.extracted, entry.offset)) {
       return std::nullopt;
     }
-    extracted_.push_back(entry.offset);
+    walk_.extracted.push_back(entry.offset);
 
     std::vector<std::uint8_t> content;
     result_t result = archive_.Measure(entry);  // the directory's entries are not yet
     if (Succeeded(result)) result = archive_.Extract(entry, most, content);
+    if (result == eBufferTooSmall) walk_.extracted.pop_back();  // to be tried again
     if (Failed(result)) return result;
     return test(Bytes(content.data(), content.size()));
   }
@@ -191,21 +225,18 @@ class ZipClassifier {
 
   // An archive with a telling name is no plain one, whatever comes of the test.
   Decision Special(Decision decision) {
-    plain_ = false;
+    walk_.plain = false;
     return decision;
   }
 
   Answer Plain(result_t code) const {
-    return plain_ ? request_.IfWanted(ArchiveZip, confidence_, code) : eNotMatched;
+    return walk_.plain ? request_.IfWanted(ArchiveZip, confidence_, code) : eNotMatched;
   }
 
   ZipArchive& archive_;
   const Request& request_;
   const std::uint32_t confidence_;
-  std::uint64_t walked_ = 0;  // the entry at which the walk of local headers stands
-  bool plain_ = true;
-  bool has_manifest_ = false;
-  std::vector<std::uint64_t> extracted_;
+  Walk walk_;
 };
 
 Answer Classify(ZipArchive archive, const Request& request) {
@@ -220,7 +251,9 @@ Answer Recognize(Bytes data, const Request& request) {
 Answer RecognizeIO(oxu::IIO& io, const Request& request) {
   std::uint64_t size = 0;
   if (Failed(io.GetSize(&size))) return eNotMatched;
-  return Classify({{io, ZipArchive::kLargestRead}, size}, request);
+  DataWindow window(io, ZipArchive::kLargestRead);
+  window.ReadAhead();
+  return Classify({std::move(window), size}, request);
 }
 
 constexpr auto kCapabilities = Capabilities(kPackageFormats, {.min = 4}) +

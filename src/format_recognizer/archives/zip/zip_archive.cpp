@@ -22,6 +22,7 @@ result_t ZipArchive::Open() {
   std::uint64_t base = 0;
   if (const result_t found = Find(kLocalHeader, kLongestPrefix, base); Failed(found)) return found;
   window_.SetBase(base);
+  listing_ = window_;
   size_ -= base;
   has_prefix_ = base != 0;
   return sOk;
@@ -113,13 +114,15 @@ result_t ZipArchive::ReadExtraFields(ZipEntry& entry) {
 
 // A false size can lead a walk to many entries before one descriptor, far away from them all.
 result_t ZipArchive::FindDescriptor(std::uint64_t& offset) {
-  if (!last_search_ || offset < last_search_->from || offset > last_search_->found) {
-    Search search{offset, offset};
-    const result_t found = Find(kDataDescriptor, kUnlimited, search.found);
-    if (Failed(found)) return found;
-    last_search_ = search;
+  Search& search = last_search_;
+  if (offset < search.from || offset > search.reached) search = {offset, offset};
+  if (!search.found) {
+    if (const result_t found = Find(kDataDescriptor, kUnlimited, search.reached); Failed(found)) {
+      return found;
+    }
+    search.found = true;
   }
-  offset = last_search_->found;
+  offset = search.reached;
   return sOk;
 }
 
@@ -215,9 +218,11 @@ result_t ZipArchive::ReadZip64Directory(std::uint64_t directory_end, ZipDirector
 result_t ZipArchive::ReadNextEntry(ZipDirectory& directory, ZipEntry& entry) {
   if (directory.entries_left == 0) return oxu::sFalse;
   Bytes header;
-  if (const result_t read = Read(kDirectoryHeader, directory.offset, header); Failed(read)) {
+  if (const result_t read = listing_.Read(directory.offset, kDirectoryHeader.size, header);
+      Failed(read)) {
     return read;
   }
+  if (!header.Matches(0, kDirectoryHeader.signature)) return eNotMatched;
   --directory.entries_left;
   directory.offset += kDirectoryHeader.size + header.Le16(28) + header.Le16(30) + header.Le16(32);
   const result_t read = ReadEntry(header.Le32(42), entry);

@@ -3,7 +3,6 @@
 // Broken records are eNotMatched; those beyond the data are what the window answers there.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -41,13 +40,25 @@ struct ZipDirectory {
 
 class ZipArchive {
  public:
+  // Where a data descriptor is looked for.
+  struct Search {
+    std::uint64_t from = 0;
+    std::uint64_t reached = 0;
+    bool found = false;
+  };
+
   static constexpr std::uint32_t kLargestRead = 4096;
   static constexpr std::uint32_t kLongestPrefix = 8192;  // with the first header
 
-  ZipArchive(DataWindow window, std::uint64_t size) : window_(std::move(window)), size_(size) {}
+  ZipArchive(DataWindow window, std::uint64_t size)
+      : window_(std::move(window)), listing_(window_), size_(size) {}
 
   // Finds the first local header. Must come first.
   result_t Open();
+
+  // Takes up the search of another walk over the same data, which was shorter.
+  void Resume(const Search& search) { last_search_ = search; }
+  const Search& last_search() const { return last_search_; }
 
   bool HasPrefix() const { return has_prefix_; }
   std::uint64_t size() const { return size_; }
@@ -76,11 +87,6 @@ class ZipArchive {
   static constexpr Record kZip64DirectoryEnd{"PK\6\6", 56};
   friend ZipEntry;
 
-  struct Search {
-    std::uint64_t from;
-    std::uint64_t found;
-  };
-
   result_t Read(const Record& record, std::uint64_t offset, Bytes& bytes);
   // Moves `offset` to the first such record that ends within `reach` bytes from it.
   result_t Find(const Record& record, std::uint64_t reach, std::uint64_t& offset);
@@ -91,9 +97,10 @@ class ZipArchive {
   result_t ReadZip64Directory(std::uint64_t directory_end, ZipDirectory& directory);
 
   DataWindow window_;
+  DataWindow listing_;  // the same for the directory, which is read in turns with the entries
   std::uint64_t size_;
   bool has_prefix_ = false;
-  std::optional<Search> last_search_;  // for a descriptor
+  Search last_search_;
 };
 
 }  // namespace format_recognizer
