@@ -667,6 +667,24 @@ TEST_F(LibcurlProxies, KeepsNoConnectionOnWhichABodyWasRefused) {
   EXPECT_EQ(Send(client, kUrl).body, "1");
 }
 
+// The provider remembers the scheme; the ticket has expired meanwhile.
+TEST_F(LibcurlProxies, TriesTheNextSchemeWithoutATicket) {
+  const NtlmUsers no_realm("");
+  const ReservedPort closed;
+  ScriptedServer proxy(WantsBasic("Proxy-Authenticate: Negotiate\r\n"));
+  provider_->has_prompt = true;
+  for (const bool first : {true, false}) {
+    provider_->proxies = {};
+    if (!first) provider_->proxies.push_back(ProxyAt(closed.number()));
+    provider_->proxies.push_back(ProxyAt(proxy.port(), kProxyAuthNegotiate));
+    const Pending request = Start(MakeClient(), kUrl);
+    const Provider::Prompt prompt = provider_->prompts.WaitForOne();
+    EXPECT_EQ(prompt.proxy.proxyAuth.authType, kProxyAuthBasic);
+    prompt.callbacks->CompleteSuccess(ProxyAt(proxy.port(), kProxyAuthBasic, u"alice", u"secret"));
+    EXPECT_EQ(request.Get().body, "let in");
+  }
+}
+
 TEST_F(LibcurlProxies, ShowsNoPasswordToAProxyThatDidntAskForBasic) {
   ScriptedServer proxy(
       AnswerWith(407, "", "Proxy-Authenticate: Digest realm=\"Basic, NTLM or so\", nonce=1\r\n"));

@@ -123,7 +123,7 @@ void ProxyRoute::ReportProxySuccess() {
 
 std::function<void()> ProxyRoute::MakeSuccessReport() const {
   const ProxySettings* const proxy = ProxyInUse();
-  if (!sources_.provider || !proxy) return {};
+  if (!sources_.provider || !proxy || sources_.unix_socket) return {};
   return [provider = ObjectPtr(sources_.provider), url = text::ToWideLossy(url_), proxy = *proxy] {
     provider->UpdateProxy(url, proxy, sOk);
   };
@@ -178,7 +178,7 @@ ProxyRoute::Next ProxyRoute::TryOfferedSchemes(const HttpHeaders& headers, const
     log_(kTraceInfo) << " set original auth";
     ProxySettings candidate = in_use;
     candidate.proxyAuth = original;
-    if (const Next next = TryProxyAuth(candidate, prompt); next != Next::kGiveUp) return next;
+    if (const Next next = TryScheme(candidate, prompt); next != Next::kGiveUp) return next;
   }
   for (const std::uint32_t type : {kProxyAuthNegotiate, kProxyAuthNtlm, kProxyAuthBasic}) {
     if (!IsOffered(headers, type)) continue;
@@ -187,18 +187,23 @@ ProxyRoute::Next ProxyRoute::TryOfferedSchemes(const HttpHeaders& headers, const
       candidate.proxyAuth = original;
     }
     candidate.proxyAuth.authType = type;
-    if (const Next next = TryProxyAuth(candidate, prompt); next != Next::kGiveUp) return next;
+    if (const Next next = TryScheme(candidate, prompt); next != Next::kGiveUp) return next;
   }
   return Next::kGiveUp;
+}
+
+// One that the user has no ticket for is left out.
+ProxyRoute::Next ProxyRoute::TryScheme(const ProxySettings& candidate, const Prompt& prompt) {
+  if (candidate.proxyAuth.authType == kProxyAuthNegotiate && Allows(kAllowNegotiate)) {
+    token_ = MakeToken(candidate);
+    if (token_.empty()) return Next::kGiveUp;
+  }
+  return TryProxyAuth(candidate, prompt);
 }
 
 ProxyRoute::Next ProxyRoute::TryProxyAuth(const ProxySettings& candidate, const Prompt& prompt) {
   const Support support = CheckProxyAuthSupport(candidate);
   if (support == Support::kSkip) return Next::kGiveUp;
-  if (candidate.proxyAuth.authType == kProxyAuthNegotiate) {
-    token_ = MakeToken(candidate);
-    if (token_.empty()) return Next::kGiveUp;
-  }
   working_[index_] = candidate;
   if (support == Support::kUsable) return Retry();
   return prompt(candidate) ? Next::kPrompt : Next::kGiveUp;

@@ -89,6 +89,7 @@ class ProxyRoute {
   void SkipUnsupportedProxyTypes();
 
   Next TryOfferedSchemes(const HttpHeaders& headers, const Prompt& prompt);
+  Next TryScheme(const ProxySettings& candidate, const Prompt& prompt);
   Next TryProxyAuth(const ProxySettings& candidate, const Prompt& prompt);
   Next Retry() const;
 
