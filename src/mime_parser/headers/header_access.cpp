@@ -41,8 +41,10 @@ oxu::wstring_t GetHeaderParameterValue(HeaderList& headers, std::string_view fie
 
 bool HasHeaderParameter(HeaderList& headers, std::string_view field, std::string_view param) {
   const HeaderField* const found = headers.tryFind(field);
-  return found && std::any_of(found->params().begin(), found->params().end(),
-                              [&](const HeaderParam& each) { return each.name == param; });
+  if (!found) return false;
+  const std::vector<HeaderParam> params = found->params(param);
+  return std::any_of(params.begin(), params.end(),
+                     [&](const HeaderParam& each) { return each.name == param; });
 }
 
 void SetHeaderValue(std::string_view field, oxu::wstring_view_t value, HeaderList& headers) {

@@ -136,35 +136,33 @@ void HeaderField::parse() {
   std::string_view text = rawData_;
   name_ = takeFieldName(text);
   valueStart_ = rawData_.size() - text.size();
-  if (beginsWithOneOf(name_, {"received", "subject", "user-agent", "x-"})) {
-    parsed_ = {std::string(TrimEnd(text, isBreak)), {}};
-  } else {
-    parsed_ = parseStructuredValue(withoutComments(text));
-  }
+  structured_ = !beginsWithOneOf(name_, {"received", "subject", "user-agent", "x-"});
+  value_ = structured_ ? parseStructuredValue(withoutComments(text), "").value
+                       : std::string(TrimEnd(text, isBreak));
 }
 
-std::size_t HeaderField::indexOf(std::string_view param) const {
-  const auto found = std::find_if(params().begin(), params().end(), [&](const HeaderParam& each) {
-    return oxu::text::EqualsIgnoreCaseAscii(each.name, param);
-  });
-  return found - params().begin();
+std::vector<HeaderParam> HeaderField::params(std::optional<std::string_view> only) const {
+  if (!structured_) return {};
+  return parseStructuredValue(withoutComments(rawValue()), only).params;
 }
 
-const HeaderParam& HeaderField::findParam(std::string_view name) const {
-  const std::size_t index = indexOf(name);
-  if (index == params().size()) throw HeaderParamNotFound(name);
-  return params()[index];
+HeaderParam HeaderField::findParam(std::string_view name) const {
+  std::vector<HeaderParam> found = params(name);
+  if (found.empty()) throw HeaderParamNotFound(name);
+  return std::move(found.front());
 }
 
 ParamValue HeaderField::readParam(std::string_view name, ParamValue::Options options) const {
-  return ParamValue({&findParam(name), params().data() + params().size()}, options);
+  const std::vector<HeaderParam> found = params(name);
+  if (found.empty()) throw HeaderParamNotFound(name);
+  return ParamValue(found, options);
 }
 
 void HeaderField::setValue(std::string_view value) {
   const std::string_view written = TrimEnd(rawValue(), IsSpace);
   if (oxu::text::EqualsIgnoreCaseAscii(name_, "content-type") ||
       oxu::text::EqualsIgnoreCaseAscii(name_, "content-disposition")) {
-    if (value == parsed_.value) return;
+    if (value == value_) return;
     std::vector<std::string> items = splitItems(written);
     items.front() = value;
     rewrite(items);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <exception>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -45,13 +46,14 @@ class HeaderField {
   // Empty when none could be read.
   const std::string& name() const { return name_; }
   // Of a structured field: without comments, folding and parameters.
-  const std::string& value() const { return parsed_.value; }
+  const std::string& value() const { return value_; }
   std::string_view rawValue() const { return std::string_view(rawData_).substr(valueStart_); }
-  const std::vector<HeaderParam>& params() const { return parsed_.params; }
+  // They are read anew each time. With `only`, just those of that name.
+  std::vector<HeaderParam> params(std::optional<std::string_view> only = std::nullopt) const;
 
-  bool hasParam(std::string_view name) const { return indexOf(name) != params().size(); }
+  bool hasParam(std::string_view name) const { return !params(name).empty(); }
   // These raise HeaderParamNotFound.
-  const HeaderParam& findParam(std::string_view name) const;
+  HeaderParam findParam(std::string_view name) const;
   ParamValue readParam(std::string_view name, ParamValue::Options options = {}) const;
 
   // The parameters stay in the two fields that have some.
@@ -67,13 +69,13 @@ class HeaderField {
  private:
   void parse();
   void rewrite(const std::vector<std::string>& items);
-  std::size_t indexOf(std::string_view param) const;
   std::string_view lineBreak() const;
 
   std::string rawData_;
   std::string name_;
   std::size_t valueStart_ = 0;
-  StructuredValue parsed_;
+  std::string value_;
+  bool structured_ = false;
   bool modified_ = false;
 };
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <limits>
-#include <optional>
 
 #include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/string_view.h>
@@ -58,7 +57,8 @@ std::optional<HeaderParam> takeParam(std::string_view& text) {
 
 class StructuredValueReader {
  public:
-  explicit StructuredValueReader(std::string_view text) : text_(text) {}
+  StructuredValueReader(std::string_view text, std::optional<std::string_view> only)
+      : text_(text), only_(only) {}
 
   StructuredValue read() && {
     for (bool going = true; going;) {
@@ -74,6 +74,7 @@ class StructuredValueReader {
             result_.params.empty() ? readMainWord(newLine ? "" : space) : readStrayWord(newLine);
       }
     }
+    dropUnwanted();
     return std::move(result_);
   }
 
@@ -82,8 +83,18 @@ class StructuredValueReader {
 
   bool readParam() {
     std::optional<HeaderParam> param = takeParam(text_);
-    if (param) result_.params.push_back(std::move(*param));
-    return param.has_value();
+    if (!param) return false;
+    dropUnwanted();
+    result_.params.push_back(std::move(*param));
+    return true;
+  }
+
+  // The last parameter stays until it is read to its end.
+  void dropUnwanted() {
+    std::vector<HeaderParam>& params = result_.params;
+    if (only_ && !params.empty() && !oxu::text::EqualsIgnoreCaseAscii(params.back().name, *only_)) {
+      params.pop_back();
+    }
   }
 
   bool readMainWord(std::string_view blanks) {
@@ -106,6 +117,7 @@ class StructuredValueReader {
   }
 
   std::string_view text_;
+  const std::optional<std::string_view> only_;
   StructuredValue result_;
   bool droppedOnLine_ = false;
 };
@@ -154,8 +166,8 @@ std::string_view takeQuotedString(std::string_view& text) {
   return quoted;
 }
 
-StructuredValue parseStructuredValue(std::string_view text) {
-  return StructuredValueReader(text).read();
+StructuredValue parseStructuredValue(std::string_view text, std::optional<std::string_view> only) {
+  return StructuredValueReader(text, only).read();
 }
 
 std::string_view paramNameOf(std::string_view item) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -22,8 +23,10 @@ struct StructuredValue {
   std::vector<HeaderParam> params;
 };
 
-// Of a text without comments. Reading ends silently at the first item that fits no rule.
-StructuredValue parseStructuredValue(std::string_view text);
+// Of a text without comments. Reading ends silently at the first item that fits no rule. With
+// `only`, just the parameters of that name are kept: there can be millions of others.
+StructuredValue parseStructuredValue(std::string_view text,
+                                     std::optional<std::string_view> only = std::nullopt);
 
 // Of an item between two semicolons, readable or not. Empty when it has no "=".
 std::string_view paramNameOf(std::string_view item);
