@@ -26,6 +26,19 @@ class ObjectWalk {
  public:
   std::optional<Format> format;
 
+  // The objects that are there whole, and what they have told.
+  struct Progress {
+    std::uint64_t end = kFirstObject;
+    std::optional<Format> format;
+  };
+  Progress WalkOn(Bytes header, Progress progress) {
+    progress_ = progress;
+    format = progress.format;
+    Walk(header.From(progress.end));
+    return progress_;
+  }
+
+ private:
   // Answers whether there is no need to look further: at the first video, or with sound when an
   // object's size is wrong.
   bool Walk(Bytes rest, int depth = 0) {
@@ -51,17 +64,18 @@ class ObjectWalk {
         const std::uint64_t embedded = FindEmbeddedStream(object);
         if (embedded > object.size()) return false;
         if (object.Has(embedded, 78)) {
+          is_sure_ = false;
           rest = rest.From(embedded);
           continue;
         }
       }
       if (format == VideoAsf || !fits) return format.has_value();
       rest = rest.From(size);
+      if (depth == 0 && is_sure_) progress_ = {progress_.end + size, format};
     }
     return false;
   }
 
- private:
   void ReadCodecs(Bytes entries, std::uint32_t count) {
     enum CodecType : std::uint16_t { kVideoCodec = 1, kAudioCodec = 2 };
     for (; count > 0 && !entries.empty() && format != VideoAsf; --count) {
@@ -85,6 +99,9 @@ class ObjectWalk {
     }
     return at;
   }
+
+  Progress progress_;
+  bool is_sure_ = true;  // that more data would lead to the same object
 };
 
 Answer Recognize(Bytes data, const Request& request) {
@@ -95,7 +112,7 @@ Answer Recognize(Bytes data, const Request& request) {
   const bool cut = size > data.size();
 
   ObjectWalk objects;
-  objects.Walk(data.First(size).From(kFirstObject));
+  request.Remember(objects.WalkOn(data.First(size), request.Recall<ObjectWalk::Progress>()));
   if (!objects.format) return cut ? request.ShortInput() : eNotMatched;
   if (cut && objects.format == AudioWma) {
     return request.IfWanted(AudioWma, 70, request.Provisional());

@@ -96,6 +96,7 @@ Answer Recognize(Bytes data, const Request& request) {
   }
   auto progress = request.Recall<Progress>();
   const std::string_view type = progress.type.FindContent(data, kEbmlHeader, kDocType).text();
+  request.Remember(progress);
   if (type.empty()) return request.ShortInput();
   if (type != "matroska" && type != "webm") return eNotMatched;
   const Format video = type == "webm" ? VideoWebM : VideoMkv;

@@ -9,16 +9,24 @@ namespace {
 
 constexpr std::uint64_t kChunkHeaderSize = 10;
 
+// The chunks that have been looked at.
+struct Walk {
+  std::uint64_t end = 0;
+  std::optional<std::uint16_t> announced_streams;
+  std::uint32_t streams = 0;
+};
+
 Answer Recognize(Bytes data, const Request& request) {
   if (data.size() < 4) return request.ShortInput();
   if (!data.Matches(0, ".RMF")) return eNotMatched;
 
-  std::optional<std::uint16_t> announced_streams;
-  std::uint32_t streams = 0;
-  for (Bytes chunk = data; !announced_streams || streams < *announced_streams;) {
+  auto walk = request.Recall<Walk>();
+  while (!walk.announced_streams || walk.streams < *walk.announced_streams) {
+    request.Remember(walk);
+    const Bytes chunk = data.From(walk.end);
     std::uint64_t parsed = kChunkHeaderSize;
     if (chunk.Matches(0, "PROP")) {
-      announced_streams = chunk.Be16(parsed + 36);
+      walk.announced_streams = chunk.Be16(parsed + 36);
       parsed += 40;
     } else if (chunk.Matches(0, "MDPR")) {
       parsed += 30;
@@ -28,11 +36,11 @@ Answer Recognize(Bytes data, const Request& request) {
       if (chunk.size() >= parsed && !type.Matches(0, "audio/") && !type.Matches(0, "logical-")) {
         return request.IfWanted(VideoRm, 100);
       }
-      ++streams;
+      ++walk.streams;
     }
     if (chunk.size() < parsed) return request.ShortInput();
     if (chunk.Be32(4) < parsed) return eNotMatched;
-    chunk = chunk.From(chunk.Be32(4));
+    walk.end += chunk.Be32(4);
   }
   return request.IfWanted(AudioRa, 100);
 }

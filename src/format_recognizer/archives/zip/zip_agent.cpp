@@ -64,11 +64,11 @@ class ZipClassifier {
 
   Answer Classify() {
     auto memory = request_.Recall<Memory>();
-    archive_.Resume(memory.search);
+    archive_.Resume(memory.archive);
     walk_ = memory.streamed;
     const Decision streamed = Stream();
     memory.streamed = walk_;
-    memory.search = archive_.last_search();
+    memory.archive = archive_.progress();
     request_.Remember(memory);
     if (streamed) return Succeeded(streamed->code()) ? Answer(*streamed).Settle() : *streamed;
 
@@ -82,7 +82,7 @@ class ZipClassifier {
     if (is_clean && memory.rest) walk_ = *memory.rest;
     const Answer answer = WalkRest();
     if (is_clean) memory.rest = walk_;
-    memory.search = archive_.last_search();
+    memory.archive = archive_.progress();
     request_.Remember(memory);
     return answer;
   }
@@ -102,7 +102,7 @@ class ZipClassifier {
   struct Memory {
     Walk streamed;
     std::optional<Walk> rest;
-    ZipArchive::Search search;
+    ZipArchive::Progress archive;
   };
 
   // The answer, be it a failure; without one the walk goes on.

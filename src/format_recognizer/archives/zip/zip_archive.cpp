@@ -14,6 +14,16 @@ constexpr std::uint64_t kUnlimited = UINT64_MAX;
 
 }  // namespace
 
+struct ZipArchive::Unpacking {
+  Unpacking(const ZipEntry& entry, std::uint64_t size)
+      : entry_offset(entry.offset), content(size), inflater(Inflater::kRaw, content) {}
+
+  const std::uint64_t entry_offset;
+  std::vector<std::uint8_t> content;
+  Inflater inflater;
+  std::uint64_t done = 0;  // of the packed data
+};
+
 std::uint64_t ZipEntry::data_offset() const {
   return offset + ZipArchive::kLocalHeader.size + name_size + extra_size;
 }
@@ -114,7 +124,7 @@ result_t ZipArchive::ReadExtraFields(ZipEntry& entry) {
 
 // A false size can lead a walk to many entries before one descriptor, far away from them all.
 result_t ZipArchive::FindDescriptor(std::uint64_t& offset) {
-  Search& search = last_search_;
+  Search& search = progress_.search;
   if (offset < search.from || offset > search.reached) search = {offset, offset};
   if (!search.found) {
     if (const result_t found = Find(kDataDescriptor, kUnlimited, search.reached); Failed(found)) {
@@ -171,16 +181,22 @@ result_t ZipArchive::Extract(const ZipEntry& entry, std::uint64_t most,
   }
   if (entry.method != kDeflated) return eNotMatched;
 
-  content.resize(wanted);
-  Inflater inflater(Inflater::kRaw, content);
-  for (std::uint64_t done = 0; !inflater.IsFull(); done += piece.size()) {
-    if (done == entry.packed_size) return eNotMatched;
-    if (const result_t read = read_piece(done); Failed(read)) return read;
+  if (!progress_.unpacking || progress_.unpacking->entry_offset != entry.offset) {
+    progress_.unpacking = std::make_shared<Unpacking>(entry, wanted);
+  }
+  Unpacking& unpacking = *progress_.unpacking;
+  for (Inflater& inflater = unpacking.inflater; !inflater.IsFull();
+       unpacking.done += piece.size()) {
+    if (unpacking.done == entry.packed_size) return eNotMatched;
+    if (const result_t read = read_piece(unpacking.done); Failed(read)) return read;
     const Inflater::Status status = inflater.Feed(piece);
     if (status == Inflater::kFailed) return eNotMatched;
     if (status == Inflater::kEnded) break;
   }
-  return inflater.IsFull() ? sOk : eNotMatched;
+  if (!unpacking.inflater.IsFull()) return eNotMatched;
+  content = std::move(unpacking.content);
+  progress_.unpacking.reset();
+  return sOk;
 }
 
 result_t ZipArchive::FindDirectory(ZipDirectory& directory) {

@@ -3,6 +3,7 @@
 // Broken records are eNotMatched; those beyond the data are what the window answers there.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -46,6 +47,11 @@ class ZipArchive {
     std::uint64_t reached = 0;
     bool found = false;
   };
+  struct Unpacking;
+  struct Progress {
+    Search search;
+    std::shared_ptr<Unpacking> unpacking;
+  };
 
   static constexpr std::uint32_t kLargestRead = 4096;
   static constexpr std::uint32_t kLongestPrefix = 8192;  // with the first header
@@ -56,9 +62,9 @@ class ZipArchive {
   // Finds the first local header. Must come first.
   result_t Open();
 
-  // Takes up the search of another walk over the same data, which was shorter.
-  void Resume(const Search& search) { last_search_ = search; }
-  const Search& last_search() const { return last_search_; }
+  // Takes up what was begun on the same data when that was shorter.
+  void Resume(const Progress& progress) { progress_ = progress; }
+  const Progress& progress() const { return progress_; }
 
   bool HasPrefix() const { return has_prefix_; }
   std::uint64_t size() const { return size_; }
@@ -100,7 +106,7 @@ class ZipArchive {
   DataWindow listing_;  // the same for the directory, which is read in turns with the entries
   std::uint64_t size_;
   bool has_prefix_ = false;
-  Search last_search_;
+  Progress progress_;
 };
 
 }  // namespace format_recognizer
