@@ -1,3 +1,15 @@
+# The module and its companions lie in one folder, each under its own name, whatever a project around
+# this one chooses for its libraries.
+function(oxu_lay_beside_module target)
+  foreach(config IN LISTS CMAKE_CONFIGURATION_TYPES CMAKE_BUILD_TYPE)
+    string(TOUPPER ${config} config)
+    set_property(TARGET ${target} PROPERTY LIBRARY_OUTPUT_DIRECTORY_${config})
+    set_property(TARGET ${target} PROPERTY ${config}_POSTFIX)
+  endforeach()
+  set_target_properties(${target} PROPERTIES
+    LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/src/module)
+endfunction()
+
 # A library beside the module that has no code and merely depends on libraries of the system. The
 # module binds their functions through it by name, and so shares one instance with the process.
 #
@@ -8,8 +20,8 @@ function(oxu_companion name)
   add_library(${name} MODULE ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
   target_link_options(${name} PRIVATE LINKER:--no-as-needed)
   target_link_libraries(${name} PRIVATE ${COMPANION_LIBRARIES})
-  set_target_properties(${name} PROPERTIES
-    PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/src/module)
+  set_target_properties(${name} PROPERTIES PREFIX "")
+  oxu_lay_beside_module(${name})
   install(TARGETS ${name} DESTINATION ${OXU_MODULE_FOLDER})
   set_property(GLOBAL APPEND PROPERTY OXU_COMPANIONS ${name}.so)
 endfunction()

@@ -7,7 +7,9 @@
 # Its headers are included by their path below src/: "oxu/threading/timer/timer.h". APART: its sources
 # are never compiled as one, since they use the same private names on purpose.
 
-if(NOT FUZZ) # those of g++ count
+if(NOT PROJECT_IS_TOP_LEVEL) # whatever the project around this one warns of
+  set(OXU_WARNINGS -w)
+elseif(NOT FUZZ) # those of g++ count
   set(OXU_WARNINGS -Wall -Wextra -Wpedantic -Werror)
 endif()
 

@@ -15,8 +15,12 @@ cmake --build "$work/found"
 for library in "$build"/src/module/*.so; do test -f "$work"/prefix/lib*/oxu/"${library##*/}"; done
 
 # As a subdirectory it brings the module and no tests.
-cmake -S "$work" -B "$work/added" -G Ninja -DOXU_SOURCE="$source"
+cmake -S "$work" -B "$work/added" -G Ninja -DCMAKE_BUILD_TYPE=Release -DOXU_SOURCE="$source"
 # Absolute paths are left out: the folders above may be called anything.
 ninja -C "$work/added" -t targets all | grep -v ^/ >"$work/targets"
-grep -q liboxu.so "$work/targets"
+for library in "$build"/src/module/*.so; do
+  grep -q "^oxu/src/module/${library##*/}: " "$work/targets"
+done
+# A program that is built alone brings the module.
+ninja -C "$work/added" -t inputs user | grep liboxu.so
 if grep -E '_test|example_' "$work/targets"; then exit 1; fi
