@@ -17,7 +17,7 @@
 // to http too. Only credentials and the headers Authorization and Cookie stay behind when it leads
 // to another scheme, host or port. To keep a body at home, or a key in any other header, send them
 // with a limit of 0 redirects, so that the redirect is the answer and its address the caller's to
-// judge. A client that allows kRedirectToHttps alone at least sends nothing in the clear after https.
+// judge. One that allows kRedirectToHttps alone at least sends nothing in the clear after https.
 #pragma once
 
 #include <cstdint>
