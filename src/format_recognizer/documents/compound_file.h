@@ -32,6 +32,9 @@ class CompoundFile {
   // The window answers eBufferTooSmall beyond its end.
   explicit CompoundFile(DataWindow window) : window_(std::move(window)) {}
 
+  // Goes on in the same data, of which there is more now.
+  void Extend(DataWindow window) { window_ = std::move(window); }
+
   // Reads the header. Must come first.
   result_t Open();
 

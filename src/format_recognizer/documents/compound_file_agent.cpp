@@ -1,5 +1,8 @@
 // Documents and installers in compound files, by the first telling name in their directory.
 
+#include <memory>
+#include <optional>
+
 #include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/string_view.h>
 
@@ -54,33 +57,47 @@ result_t ClassifyWordStream(CompoundFile& file, const CompoundEntry& entry,
   return sOk;
 }
 
-bool NamesMacroSlide(CompoundFile& file, const CompoundEntry& class_stream) {
+struct DirectoryWalk {
+  explicit DirectoryWalk(DataWindow window) : file(std::move(window)) {}
+
+  CompoundFile file;
+  bool is_open = false;
+  std::optional<Format> format;
+  int installer_names = 0;
+  int class_streams = 0;
+  bool may_go_on = true;  // false once an entry was passed that more data could have explained
+};
+
+bool NamesMacroSlide(DirectoryWalk& walk, const CompoundEntry& class_stream) {
   constexpr std::string_view kSlide = "Microsoft PowerPoint Macro-Enabled Slide";
   constexpr std::uint32_t kTextOffset = 32;  // behind its length, which counts a terminator
-  if (!class_stream.is_stream || !file.IsInMiniStream(class_stream)) return false;
-  const auto content = file.ReadSmallStream(class_stream, kTextOffset + kSlide.size());
+  if (!class_stream.is_stream || !walk.file.IsInMiniStream(class_stream)) return false;
+  const auto content = walk.file.ReadSmallStream(class_stream, kTextOffset + kSlide.size());
+  walk.may_go_on &= content.has_value();
   return content && Bytes(*content).Le32(kTextOffset - 4) == kSlide.size() + 1 &&
          oxu::text::EqualsIgnoreCaseAscii(Bytes(*content).From(kTextOffset).text(), kSlide);
 }
 
 // A walk that fails may still have found too few names of an installer.
-result_t WalkDirectory(CompoundFile file, std::optional<Format>& format) {
-  int installer_names = 0;
-  int class_streams = 0;
+result_t WalkDirectory(DirectoryWalk& walk) {
+  auto& [file, is_open, format, installer_names, class_streams, may_go_on] = walk;
   CompoundEntry entry;
-  result_t read = file.Open();
+  result_t read = is_open ? sOk : file.Open();
+  is_open = Succeeded(read);
   while (Succeeded(read) && Succeeded(read = file.ReadNextEntry(entry))) {
     if (entry.name.empty()) continue;
     if (HasInstallerName(entry)) {
       format = ExecutableMsi;
       if (++installer_names == kInstallerNames) return sOk;
     } else if (IsNamed(entry, u"WORDDOCUMENT")) {
-      return ClassifyWordStream(file, entry, format);
+      read = ClassifyWordStream(file, entry, format);
+      may_go_on &= Succeeded(read);
+      return read;
     } else if (const auto named = FindByName(entry)) {
       format = named;
       return sOk;
     } else if (entry.name == u"\1CompObj" && ++class_streams <= kMostClassStreams &&
-               NamesMacroSlide(file, entry)) {
+               NamesMacroSlide(walk, entry)) {
       format = MSOfficeSldm;
       return sOk;
     }
@@ -89,8 +106,16 @@ result_t WalkDirectory(CompoundFile file, std::optional<Format>& format) {
 }
 
 Answer Classify(DataWindow window, const Request& request) {
-  std::optional<Format> format;
-  const bool cut = WalkDirectory(CompoundFile(std::move(window)), format) == eBufferTooSmall;
+  auto walk = request.Recall<std::shared_ptr<DirectoryWalk>>();
+  if (walk) {
+    walk->file.Extend(std::move(window));
+  } else {
+    walk = std::make_shared<DirectoryWalk>(std::move(window));
+  }
+  const bool cut = WalkDirectory(*walk) == eBufferTooSmall;
+  const std::optional<Format> format = walk->format;
+  const bool may_go_on = walk->may_go_on;
+  request.Remember(cut && may_go_on ? walk : nullptr);
   if (!format) return cut ? request.ShortInput() : eNotMatched;
 
   Answer answer;
@@ -99,6 +124,7 @@ Answer Classify(DataWindow window, const Request& request) {
   if (std::ranges::count(kOffice, *format) && request.Wants(OfficeMSOffice)) {
     answer.PutInFront(OfficeMSOffice, 100);
   }
+  if (!cut && may_go_on) answer.Settle();
   return answer;
 }
 

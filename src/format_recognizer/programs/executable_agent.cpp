@@ -1,6 +1,9 @@
 // Files that begin with "MZ": DOS programs, 16-bit modules, and the many kinds of portable
 // executables, of which one file is usually several.
 
+#include <memory>
+#include <vector>
+
 #include "format_recognizer/programs/pe_image.h"
 #include "format_recognizer/programs/program_agents.h"
 #include "format_recognizer/programs/resource_assembly.h"
@@ -16,7 +19,17 @@ class PeClassifier {
   PeClassifier(DataWindow& window, const Request& request, Bytes file_header)
       : window_(window), request_(request), image_(file_header) {}
 
+  // A session has the sections read once, however many there are.
   Answer Classify(std::uint64_t optional_header) {
+    using Sections = std::shared_ptr<std::vector<PeSection>>;
+    if (const auto read = request_.Recall<Sections>()) image_.sections = std::move(*read);
+    Answer answer = ClassifyHeaders(optional_header);
+    request_.Remember(std::make_shared<std::vector<PeSection>>(std::move(image_.sections)));
+    return answer;
+  }
+
+ private:
+  Answer ClassifyHeaders(std::uint64_t optional_header) {
     const bool needs_directories =
         WantsManagedKinds() || request_.WantsAny({ExecutableWin32peResource, ExecutableWin32peNet});
     Bytes header;
@@ -46,7 +59,6 @@ class PeClassifier {
     return answer_;
   }
 
- private:
   bool WantsManagedKinds() const {
     return request_.WantsAny(
         {ExecutableWin32peIlOnly, ExecutableWin32peIlLibrary, kResourceAssembly});
@@ -68,6 +80,12 @@ class PeClassifier {
       return MayBeManagedKind() &&
              (!has_runtime_header || (request_.Wants(kResourceAssembly) && code_sections_ <= 1));
     };
+    const auto note = [&](const PeSection& section) {
+      code_sections_ += section.is_code;
+      has_runtime_header |= section.Holds(image_.runtime.address);
+    };
+    std::ranges::for_each(image_.sections, note);
+    offset += image_.sections.size() * PeSection::kHeaderSize;
     for (; image_.sections.size() < image_.section_count && needs_more();
          offset += PeSection::kHeaderSize) {
       Bytes header;
@@ -75,9 +93,7 @@ class PeClassifier {
           Failed(read)) {
         return read;
       }
-      const PeSection& section = image_.sections.emplace_back(header);
-      code_sections_ += section.is_code;
-      has_runtime_header |= section.Holds(image_.runtime.address);
+      note(image_.sections.emplace_back(header));
     }
     return sOk;
   }

@@ -1,5 +1,8 @@
 #include "agent_cases.h"
 
+#include <any>
+#include <optional>
+
 #include <gtest/gtest.h>
 
 #include <oxu/runtime/value/byte_order.h>
@@ -29,6 +32,27 @@ std::vector<format_id_t> FormatsOf(const Agent& agent) {
   return formats;
 }
 
+// What an agent remembers in a session must not change its answers.
+void ExpectSameInPortions(const Agent& agent, const Case& each, const Request& request) {
+  std::any memory;
+  std::optional<Answer> settled;
+  const std::size_t step = each.data.size() / 40 + 1;
+  for (std::size_t size = step; size < each.data.size() + step; size += step) {
+    const Bytes data = Bytes(each.data).First(size);
+    Request anew = request;
+    anew.partial |= size < each.data.size();
+    Request going_on = anew;
+    going_on.memory = &memory;
+
+    const Answer expected = agent.recognize(data, anew);
+    const Answer answer = settled ? *settled : agent.recognize(data, going_on);
+    EXPECT_EQ(answer.code(), expected.code()) << each.name << " @" << size;
+    EXPECT_EQ(answer.verdicts(), expected.verdicts()) << each.name << " @" << size;
+    if (answer.code() == eNotMatched) return;  // and isn't asked again
+    if (answer.is_settled() || size >= agent.settled_size) settled = answer;
+  }
+}
+
 }  // namespace
 
 void ExpectAnswers(const Agent& agent, std::initializer_list<Case> cases) {
@@ -39,7 +63,10 @@ void ExpectAnswers(const Agent& agent, std::initializer_list<Case> cases) {
       EXPECT_EQ(answer.code(), each.code) << each.name << source;
       EXPECT_EQ(answer.verdicts(), each.verdicts) << each.name << source;
     };
-    if (!(each.mode & kStreamOnly)) expect(agent.recognize(Bytes(each.data), request), "");
+    if (!(each.mode & kStreamOnly)) {
+      expect(agent.recognize(Bytes(each.data), request), "");
+      ExpectSameInPortions(agent, each, request);
+    }
     if (agent.recognize_io && !(each.mode & (kBufferOnly | kPartial))) {
       expect(agent.recognize_io(*oxu::MakeObject<HesitantIO>(each.data), request), ", as a stream");
     }
