@@ -7,6 +7,7 @@
 #include <iostream>
 #include <optional>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/files.h>
 #include <oxu/host/request_outcome.h>
 #include <oxu/network_services/http/http_client_factory.h>
@@ -50,6 +51,6 @@ int main(int count, char** arguments) try {
   const auto size = file.Keep();
   std::cout << "Saved " << size << " bytes in " << arguments[2] << '\n';
 } catch (const std::exception& error) {
-  std::cerr << "Failed: " << host::Explain(error) << '\n';
+  std::cerr << "Can't download " << arguments[1] << ": " << host::Explain(error) << '\n';
   return 1;
 }

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <string_view>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/host.h>
 #include <oxu/runtime/text/text_convert.h>
 #include <oxu/system_services/drives/drive_information.h>
@@ -118,7 +119,7 @@ int main(int count, char** arguments) {
     Run(given("--trace"), given("--watch"));
     return 0;
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
+    std::fprintf(stderr, "%s\n", host::Explain(error).c_str());
     return 1;
   }
 }

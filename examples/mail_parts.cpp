@@ -7,6 +7,7 @@
 #include <fstream>
 #include <string>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/files.h>
 #include <oxu/host/host.h>
 #include <oxu/mime_parser/mime_message.h>
@@ -102,10 +103,10 @@ int main(int count, char** arguments) {
     Run(arguments[1], count == 3 ? arguments[2] : "");
     return 0;
   } catch (const oxu::exception& error) {
-    const std::string reason(oxu::ResultCodeToText(error.GetResultCode()));
+    const std::string reason = oxu::host::Explain(error.GetResultCode());
     std::fprintf(stderr, "%s: %s\n", arguments[1], reason.c_str());
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
+    std::fprintf(stderr, "%s\n", oxu::host::Explain(error).c_str());
   }
   return 1;
 }

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/host.h>
 #include <oxu/network_services/network_info/network_adapters.h>
 #include <oxu/network_services/network_info/network_status.h>
@@ -56,7 +57,7 @@ class Printer : public Implements<INetworkConfigurationEvents, INetworkStatusEve
 
 }  // namespace
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv) try {
   const host::Host host;
   const auto adapters = host.Make<INetworkAdapters>(CLSID_NetworkConfigurationChangedEvents);
   const auto printer = MakeObject<Printer>(*adapters);
@@ -77,4 +78,7 @@ int main(int argc, char** argv) {
   std::this_thread::sleep_for(std::chrono::seconds(argc > 1 ? std::atoi(argv[1]) : 0));
   connectivity->Unsubscribe(printer.get());
   changes->UnsubscribeAndWait(printer.get());
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", host::Explain(error).c_str());
+  return 1;
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include <oxu/format_recognizer/recognizer.h>
+#include <oxu/host/explain.h>
 #include <oxu/host/files.h>
 #include <oxu/host/host.h>
 #include <oxu/runtime/text/text_convert.h>
@@ -66,7 +67,7 @@ int Run(std::span<char*> paths, bool exact) {
       const auto file = oxu::host::OpenToRead(host, path);
       std::printf("%s: %s\n", path, Recognize(file.get(), *recognizer, *categorizer).c_str());
     } catch (const oxu::exception& error) {
-      const std::string reason(oxu::ResultCodeToText(error.GetResultCode()));
+      const std::string reason = oxu::host::Explain(error.GetResultCode());
       std::fprintf(stderr, "%s: %s\n", path, reason.c_str());
       status = 1;
     }
@@ -86,7 +87,7 @@ int main(int count, char** arguments) {
   try {
     return Run(paths, exact);
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
+    std::fprintf(stderr, "%s\n", oxu::host::Explain(error).c_str());
     return 1;
   }
 }

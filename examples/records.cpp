@@ -1,7 +1,9 @@
 // Stores a record as XML, in a JSON file and as bytes, and restores it.
 #include <cstdio>
 #include <filesystem>
+#include <stdexcept>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/files.h>
 #include <oxu/host/host.h>
 #include <oxu/runtime/value/record.h>
@@ -18,7 +20,7 @@ struct Settings {
 // Any record becomes one that can be stored with a line like this.
 OXU_RECORD(Settings, 0x5E771265, name, connections);
 
-int main() {
+int main() try {
   const host::Host host;
   Settings settings{"example", 8};
 
@@ -34,12 +36,22 @@ int main() {
   // killed leaves one of the two.
   const auto path = std::filesystem::temp_directory_path() / "oxu-example-settings.json";
   host::NewFile file(host, path);
-  ThrowIfFailed(
-      host.Get<IJsonStorageFactory>()->CreateJsonStorage(file.io(), nullptr, root.Ref()));
+  ThrowIfFailed(host.Get<IJsonStorageFactory>()->CreateJsonStorage(file.io(), nullptr, root.Ref()));
   ThrowIfFailed(host.Get<IStorageSerializer>()->Serialize(anyptr_view_t(settings), root.get()));
   ThrowIfFailed(root->Flush());
   std::printf("%ju bytes in %s\n", file.Keep(), path.c_str());
 
+  // And back. What can't be read is told by the field that it is for.
+  const auto json = host::OpenToRead(host, path);
+  host::ThrowIfFailedOn(path.native(), host.Get<IJsonStorageFactory>()->OpenJsonStorage(
+                                           json.get(), true, nullptr, root.Ref()));
+  anyptr_t saved{Settings()};
+  ObjectPtr<IErrorDescription> errors;
+  if (Failed(host.Get<IStorageSerializer2>()->DeserializeEx(&saved, root.get(), 0, errors.Ref()))) {
+    wstring_t reason;
+    ThrowIfFailed(errors->GetErrorDescription(&reason));
+    throw std::runtime_error(path.string() + ": " + text::ToUtf8Lossy(reason).c_str());
+  }
   std::filesystem::remove(path);
 
   // Into bytes, and back.
@@ -53,4 +65,7 @@ int main() {
   memory->Free(bytes);
   ThrowIfFailed(result);
   std::printf("%u bytes gave back \"%s\"\n", size, restored.get<Settings>().name.c_str());
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", host::Explain(error).c_str());
+  return 1;
 }

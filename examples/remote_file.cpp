@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <vector>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/files.h>
 #include <oxu/host/remoting/connection.h>
 #include <oxu/runtime/implements.h>
@@ -83,6 +84,6 @@ int main(int argc, char** argv) try {
   int status = 0;
   return waitpid(server, &status, 0) == server && status == 0 ? 0 : 1;
 } catch (const std::exception& error) {
-  std::fprintf(stderr, "%s\n", error.what());
+  std::fprintf(stderr, "%s\n", host::Explain(error).c_str());
   return 1;
 }

@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <semaphore>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/host.h>
 #include <oxu/services/scheduler.h>
 
@@ -17,7 +18,7 @@ struct Receiver : Implements<IScheduleReceiver> {
   std::counting_semaphore<> called{0};
 };
 
-int main() {
+int main() try {
   const host::Host keeper;  // of a temporary folder
   const host::HostOptions options{.data_folder = keeper.data_folder()};
   {
@@ -33,4 +34,7 @@ int main() {
   ThrowIfFailed(host.Get<IScheduler>()->StartScheduling());
   receiver->called.acquire();
   std::printf("it was kept over the restart: the receiver was called\n");
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", host::Explain(error).c_str());
+  return 1;
 }

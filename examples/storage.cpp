@@ -4,6 +4,7 @@
 #include <iostream>
 #include <string>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/host.h>
 #include <oxu/host/wide_path.h>
 #include <oxu/key_value_storage/key_value_storage.h>
@@ -21,8 +22,9 @@ int CountRun(const host::Host& host) {
   const auto factory =
       host.Make<data_storage::IKeyValueStorageFactory>(data_storage::CLSID_KeyValueStorageFactory);
   ObjectPtr<data_storage::IKeyValueStorage> storage;
-  const wstring_t path(host::WidePath(host.data_folder() / "example.kvdb"));
-  ThrowIfFailed(factory->Create(path, storage.Ref()));
+  const auto path = host.data_folder() / "example.kvdb";
+  host::ThrowIfFailedOn(path.native(),
+                        factory->Create(wstring_t(host::WidePath(path)), storage.Ref()));
 
   vector_t<std::uint8_t> former = ToBytes("0");
   const result_t found = storage->Get(ToBytes("runs"), &former, nullptr);
@@ -58,6 +60,6 @@ int main(int count, char** arguments) try {
   std::cout << "This is run " << run << '\n';
   PassMessages(host, run);
 } catch (const std::exception& error) {
-  std::cerr << error.what() << '\n';
+  std::cerr << host::Explain(error) << '\n';
   return 1;
 }

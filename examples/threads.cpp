@@ -3,13 +3,14 @@
 #include <cstdio>
 #include <latch>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/host.h>
 #include <oxu/host/task.h>
 #include <oxu/threading/timer.h>
 
 using namespace oxu;
 
-int main() {
+int main() try {
   const host::Host host;
 
   const auto pool = host.Get<IThreadPool1>();
@@ -29,4 +30,7 @@ int main() {
   enough.wait();
   ThrowIfFailed(timer->CancelAndWait(tick.get()));
   std::printf("the timer ticked every 10 ms until it was cancelled\n");
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", host::Explain(error).c_str());
+  return 1;
 }

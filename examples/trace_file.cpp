@@ -2,13 +2,14 @@
 #include <fstream>
 #include <iostream>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/host.h>
 #include <oxu/host/wide_path.h>
 #include <oxu/tracing/trace_channel.h>
 
 using namespace oxu;
 
-int main() {
+int main() try {
   const host::Host host;
 
   RotatingFileChannelSettings settings;
@@ -27,4 +28,7 @@ int main() {
   host.TraceTo(nullptr);
   file.reset();
   std::cout << std::ifstream(host.data_folder() / "example.log").rdbuf();
+} catch (const std::exception& error) {
+  std::cerr << host::Explain(error) << '\n';
+  return 1;
 }

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include <oxu/host/explain.h>
 #include <oxu/host/host.h>
 #include <oxu/network_services/network_info/wlan.h>
 
@@ -48,7 +49,7 @@ class Printer : public Implements<IWlanEvents> {
 
 }  // namespace
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv) try {
   const host::Host host;
   const auto printer = MakeObject<Printer>();
   ThrowIfFailed(host.Get<IWlanEventsSubscription>()->Subscribe(printer.get()));
@@ -69,4 +70,7 @@ int main(int argc, char** argv) {
   for (const WlanNetwork& network : networks) Print(network);
 
   std::this_thread::sleep_for(std::chrono::seconds(argc > 1 ? std::atoi(argv[1]) : 0));
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", host::Explain(error).c_str());
+  return 1;
 }

@@ -12,6 +12,7 @@
 #include <stdexcept>
 #include <system_error>
 
+#include <oxu/host/explain.h>
 #include <oxu/runtime/exception.h>
 #include <oxu/runtime/file_io.h>
 
@@ -66,7 +67,7 @@ ObjectPtr<IIO> OpenToRead(const Host& host, const std::filesystem::path& path) {
   const result_t result = host.Make<IFileIoFactory>(CLSID_FileIoFactory)
                               ->CreateFileA(WidePath(path).c_str(), kFileRead, kShareAll,
                                             kFileOpenExisting, 0, file.Ref());
-  if (Failed(result)) throw ResultCodeException(("can't read " + path.string()).c_str(), result);
+  ThrowIfFailedOn(path.native(), result);
   return file;
 }
 

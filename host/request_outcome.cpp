@@ -2,36 +2,16 @@
 
 #include <stdexcept>
 
+#include <oxu/host/explain.h>
 #include <oxu/network_services/http/http_errors.h>
-#include <oxu/runtime/exception.h>
 
 namespace oxu::host {
-namespace {
 
 namespace net = network_services;
 
-std::string InWords(result_t result) {
-  constexpr std::pair<result_t, const char*> kWords[] = {
-      {net::eInvalidUrl, "the address is not valid"},
-      {net::eCouldntResolveHost, "the server's name is not known"},
-      {net::eCouldntResolveProxy, "the proxy's name is not known"},
-      {net::eCouldntConnect, "no connection could be made"},
-      {net::eTooManyRedirects, "the server redirects too often"},
-      {net::eSslConnectError, "the TLS handshake has failed"},
-      {net::eInvalidPeerCertificate, "the certificate could not be verified"},
-      {net::eProxyConnectNoAuth, "the proxy wants other credentials"},
-      {net::eUnexpectedNetworkError, "the connection has broken"}};
-  for (const auto& [code, words] : kWords) {
-    if (code == result) return words;
-  }
-  return std::string(net::HttpsErrorText(result));
-}
-
-}  // namespace
-
 void RequestOutcome::ThrowIfFailed() const {
   const std::lock_guard lock(mutex_);
-  if (Failed(result_)) throw std::runtime_error(refusal_ ? refusal_ : InWords(result_));
+  if (Failed(result_)) throw std::runtime_error(refusal_ ? refusal_ : Explain(result_));
   if (status_ / 100 != 2) {
     throw std::runtime_error("the server answers with status " + std::to_string(status_));
   }
@@ -70,11 +50,6 @@ result_t RequestOutcome::HttpsErrorOccurs(const net::VerificationErrors& errors)
     }
   }
   return sOk;
-}
-
-std::string Explain(const std::exception& error) {
-  const auto* const own = dynamic_cast<const exception*>(&error);
-  return own ? InWords(own->GetResultCode()) : error.what();
 }
 
 }  // namespace oxu::host

@@ -9,9 +9,7 @@
 // It is made for one request: it can't tell whose certificate it hears of.
 #pragma once
 
-#include <exception>
 #include <mutex>
-#include <string>
 
 #include <oxu/network_services/http/http_client.h>
 #include <oxu/network_services/tls/https_errors.h>
@@ -40,8 +38,5 @@ class RequestOutcome : public Implements<network_services::http_client::IHttpReq
   int status_ = 0;
   const char* refusal_ = nullptr;
 };
-
-// For a user's eyes: of the module's exceptions the meaning of the result code, of others `what()`.
-std::string Explain(const std::exception& error);
 
 }  // namespace oxu::host

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <oxu/host/explain.h>
 #include <oxu/key_value_storage/key_value_service.h>
 
 #include "support/temporary_folder.h"
@@ -61,6 +62,16 @@ TEST_F(FilesTest, OpensAndSavesFilesWithAnyName) {
   EXPECT_EQ(NativePath(u"a\\b"), "a/b");
   const Host host({.data_folder = folder_.path() / "d\xe9"});
   EXPECT_TRUE(host.Get<IKeyValueStorage>());
+}
+
+TEST_F(FilesTest, AMissingFileIsNamed) {
+  const fs::path path = folder_.path() / "missing";
+  try {
+    OpenToRead(host_, path);
+    ADD_FAILURE();
+  } catch (const std::exception& error) {
+    EXPECT_EQ(Explain(error), path.string() + ": File not found");
+  }
 }
 
 TEST_F(FilesTest, ANewFileAppearsWholeOrNotAtAll) {

@@ -1,0 +1,53 @@
+#include <oxu/host/explain.h>
+
+#include <cstdio>
+#include <utility>
+
+#include <oxu/network_services/http/http_errors.h>
+
+namespace oxu::host {
+namespace {
+
+constexpr char kNameOfThing[] = "oxu.name";
+
+}  // namespace
+
+std::string Explain(result_t result) {
+  using namespace network_services;
+  constexpr std::pair<result_t, const char*> kWords[] = {
+      {eInvalidUrl, "the address is not valid"},
+      {eCouldntResolveHost, "the server's name is not known"},
+      {eCouldntResolveProxy, "the proxy's name is not known"},
+      {eCouldntConnect, "no connection could be made"},
+      {eTooManyRedirects, "the server redirects too often"},
+      {eSslConnectError, "the TLS handshake has failed"},
+      {eInvalidPeerCertificate, "the certificate could not be verified"},
+      {eProxyConnectNoAuth, "the proxy wants other credentials"},
+      {eUnexpectedNetworkError, "the connection has broken"}};
+  for (const auto& [code, words] : kWords) {
+    if (code == result) return words;
+  }
+  std::string text(HttpsErrorText(result));
+  if (text == "Unknown result code") {
+    char number[16];
+    std::snprintf(number, sizeof number, " 0x%08X", static_cast<unsigned>(result));
+    text += number;
+  }
+  return text;
+}
+
+std::string Explain(const std::exception& error) {
+  const auto* const own = dynamic_cast<const exception*>(&error);
+  if (!own) return error.what();
+  const auto name = own->GetProperty<string_t>(kNameOfThing);
+  return (name ? name->c_str() + std::string(": ") : "") + Explain(own->GetResultCode());
+}
+
+void ThrowIfFailedOn(std::string_view name, result_t result, SourcePosition at) {
+  if (Succeeded(result)) return;
+  ResultCodeException error(result, at);
+  error.SetProperty(kNameOfThing, string_t(name));
+  throw error;
+}
+
+}  // namespace oxu::host
