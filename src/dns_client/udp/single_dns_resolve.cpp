@@ -52,9 +52,14 @@ Step<SingleResolveResult> SingleDnsResolve::Run() {
   }
 }
 
-// What keeps it from being sent may pass before the next time.
 void SingleDnsResolve::SendAgain() {
-  Guarded(tracer_, nullptr, [this] { Send(); });
+  if (Succeeded(Guarded(tracer_, nullptr, [this] { Send(); }))) return;
+  // After a change of network nothing goes out from the former address. What else keeps it from
+  // being sent may pass before the next time.
+  Guarded(tracer_, nullptr, [this] {
+    socket_.Reconnect(server_);
+    Send();
+  });
 }
 
 void SingleDnsResolve::Send() {

@@ -48,6 +48,12 @@ void UdpSocket::Connect(const ip_endpoint_t& server) {
   Check(error, "writeto failed");
 }
 
+void UdpSocket::Reconnect(const ip_endpoint_t& server) {
+  const platform::Error failure = platform::Disconnect(native_handle());
+  if (failure != platform::kNoError) ThrowOsResult({failure});
+  Connect(server);
+}
+
 void UdpSocket::Write(std::span<const std::uint8_t> bytes) {
   boost::system::error_code error;
   socket_->send(boost::asio::buffer(bytes.data(), bytes.size()), 0, error);

@@ -30,8 +30,10 @@ class UdpSocket {
 
   int native_handle() const { return socket_->native_handle(); }
 
-  // Once, before anything is sent. The system then drops what others than the server send.
+  // Before anything is sent. The system then drops what others than the server send.
   void Connect(const oxu::ip_endpoint_t& server);
+  // The same once more, from the address that the machine has now.
+  void Reconnect(const oxu::ip_endpoint_t& server);
   // Never waits: a datagram that the system has no room for is lost, like those on the way.
   void Write(std::span<const std::uint8_t> bytes);
   // The next datagram. What doesn't fit into the buffer is lost.

@@ -1,5 +1,6 @@
 #include "platform/resolver/datagram_socket.h"
 
+#include <net/if.h>
 #include <netinet/in.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -20,6 +21,19 @@ Error OpenDatagramSocket(int* descriptor) {
     return error;
   }
   *descriptor = opened;
+  return kNoError;
+}
+
+Error Disconnect(int descriptor) {
+  // The system forgets the device along with the server.
+  char device[IFNAMSIZ];
+  socklen_t size = sizeof device;
+  const sockaddr nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
+  if (getsockopt(descriptor, SOL_SOCKET, SO_BINDTODEVICE, device, &size) == -1 ||
+      connect(descriptor, &nobody, sizeof nobody) == -1 ||
+      (size > 0 && setsockopt(descriptor, SOL_SOCKET, SO_BINDTODEVICE, device, size) == -1)) {
+    return TranslateErrno(errno);
+  }
   return kNoError;
 }
 

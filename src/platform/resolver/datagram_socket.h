@@ -12,6 +12,10 @@ namespace oxu::platform {
 // kInsufficientResources when the process has no free descriptor.
 Error OpenDatagramSocket(int* descriptor);
 
+// Has a socket forget the server that it is connected to, and the address that it took for this:
+// the machine may have lost it. What the socket was bound to by itself stays.
+Error Disconnect(int descriptor);
+
 // How many descriptors the process may have open.
 std::size_t MostDescriptors();
 
