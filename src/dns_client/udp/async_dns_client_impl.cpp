@@ -5,6 +5,7 @@
 #include "dns_client/system/address_list.h"
 #include "dns_client/system/resolve_limit.h"
 #include "dns_client/udp/dns_resolve_request.h"
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 #include "oxu/threading/io_context/timers.h"
@@ -168,9 +169,15 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
                                                           DnsResolveStrategy strategy) {
   Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
                              << AddressList(servers());
-  const std::shared_ptr<DnsResolveRequest> request =
-      co_await MakeRequest(host, servers, token, strategy);
-  const SingleResolveResults results = co_await request->Run();
+  SingleResolveResults results;
+  for (bool again = true; again;) {
+    const std::shared_ptr<DnsResolveRequest> request =
+        co_await MakeRequest(host, servers, token, strategy);
+    const auto running = running_.insert(running_.end(), request.get());
+    const ScopeGuard ended([this, running] { running_.erase(running); });
+    results = co_await request->Run();
+    again = results.empty() && request->gave_way();  // from the end of the line
+  }
   for (const SingleResolveResult& single : results) {
     Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' from " << single.server
                                << " is completed. Results [" << AddressList(single.result.addresses)
@@ -199,6 +206,9 @@ Step<std::shared_ptr<DnsResolveRequest>> AsyncDnsClientImpl::MakeRequest(
           throw;
         }
       }
+    }
+    for (DnsResolveRequest* const request : running_) {
+      if (request->GiveWay()) break;
     }
     co_await SleepUntil(*io_, Deadline(kDescriptorPauseMs), token);
   }

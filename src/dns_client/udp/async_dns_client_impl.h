@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <list>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -82,7 +83,8 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
                                              const DnsServerSource& servers,
                                              oxu::CancellationToken token,
                                              DnsResolveStrategy strategy);
-  // Waits until there are descriptors for its sockets.
+  // Waits until there are descriptors for its sockets. Resolves that have had theirs for long
+  // without an answer have to give them up.
   oxu::Step<std::shared_ptr<DnsResolveRequest>> MakeRequest(const oxu::string_t& host,
                                                             const DnsServerSource& servers,
                                                             oxu::CancellationToken token,
@@ -92,7 +94,8 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
   const std::shared_ptr<oxu::IIoContextProvider> io_;
   const oxu::ObjectPtr<IAsyncDnsClientCache> cache_;
   oxu::ObjectPtr<IDnsSocketCallback> socket_callback_;
-  WaitingLine line_;  // for descriptors
+  WaitingLine line_;                       // for descriptors
+  std::list<DnsResolveRequest*> running_;  // the oldest first; changed on the I/O thread
 };
 
 }  // namespace dns_client

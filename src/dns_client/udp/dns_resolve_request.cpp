@@ -18,6 +18,10 @@ constexpr std::uint64_t kPausesMs[] = {1000, 2000, 4000};
 // How long those who have the answer for one family wait for the other's.
 constexpr std::uint64_t kPatienceMs = 2000;
 
+// How long a resolve may keep its descriptors when others wait for them: three datagrams have been
+// sent by then.
+constexpr std::uint64_t kUndisturbedMs = 4000;
+
 // For how many seconds the answers for one family are good without the other's.
 constexpr std::uint64_t kHalfAnswerTtl = 30;
 
@@ -34,7 +38,8 @@ DnsResolveRequest::DnsResolveRequest(ObjectPtr<ITracer> tracer,
       callback_(callback),
       questions_{std::make_shared<const Question>(tracer_.get(), host, QueryType::kIpv4),
                  std::make_shared<const Question>(tracer_.get(), host, QueryType::kIpv6)},
-      families_{CancellationSource(token), CancellationSource(token)} {
+      families_{CancellationSource(token), CancellationSource(token)},
+      due_(kUndisturbedMs) {
   MakeQueries();
 }
 
@@ -55,6 +60,13 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
   patience_.reset();
   over_.RequestStop();
   co_return results;
+}
+
+bool DnsResolveRequest::GiveWay() {
+  if (gave_way_ || due_.RemainingMilliseconds() != 0) return false;
+  gave_way_ = true;
+  for (const CancellationSource& family : families_) family.RequestStop();
+  return true;
 }
 
 // For the servers that haven't been asked yet.

@@ -19,6 +19,11 @@ class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest>
   // Once. The answers that came before the token's stop, those for IPv4 first; maybe none.
   oxu::Step<SingleResolveResults> Run();
 
+  // Ends it with what has come, if it has waited for so long that others may have its descriptors.
+  // True once.
+  bool GiveWay();
+  bool gave_way() const { return gave_way_; }
+
  private:
   using Outcome = std::optional<SingleResolveResult>;  // nothing for a query that has failed
 
@@ -37,6 +42,8 @@ class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest>
   const std::shared_ptr<const Question> questions_[2];
   const oxu::CancellationSource families_[2];
   const oxu::CancellationSource over_;
+  const oxu::Deadline due_;  // for giving way
+  bool gave_way_ = false;
 
   DnsServers asked_;
   std::vector<std::unique_ptr<SingleDnsResolve>> queries_;  // null once they have ended

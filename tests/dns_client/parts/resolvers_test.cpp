@@ -17,6 +17,7 @@
 #include "oxu/threading/io_context/io_context_thread_pool.h"
 #include "support/dns/resolve_outcome.h"
 #include "support/dns/scripted_dns_server.h"
+#include "support/network_namespace.h"
 #include "support/test_services.h"
 #include "support/wait_for.h"
 
@@ -164,6 +165,57 @@ TEST_F(UdpClientTest, WaitsForFreeDescriptors) {
   }
   for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
   setrlimit(RLIMIT_NOFILE, &usual);
+}
+
+// None of them has a time limit, so those for silent servers must give way.
+TEST_F(UdpClientTest, GetsItsTurnBesideManyWithoutAnAnswer) {
+  const ScriptedDnsServer server([](const ReceivedQuery& query) {
+    return query.name == "good" ? Datagrams{{query.Answer({"192.0.2.1"})}} : Datagrams();
+  });
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few{64, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  std::vector<Task<DnsResolveResult>> silent;
+  while (silent.size() < 20) silent.push_back(Resolve("silent", {server.endpoint()}));
+  EXPECT_EQ(Outcome(Resolve("good", {server.endpoint()})), "192.0.2.1");
+  setrlimit(RLIMIT_NOFILE, &usual);
+  stop_.RequestStop();
+  for (const auto& resolve : silent) EXPECT_EQ(Outcome(resolve), "Operation cancelled");
+}
+
+// Nothing that the host has done to its sockets may be lost with the address.
+TEST_F(UdpClientTest, AsksFromTheNewAddressAfterAChangeOfNetwork) {
+  const NetworkNamespace network;
+  if (!network.entered()) GTEST_SKIP() << "Takes the right to make networks";
+  const auto io = CreateIoContextThreadPool(services_.locator.get(), u"dns");
+  const auto client = std::make_shared<AsyncDnsClientImpl>(services_.tracer.get(), io, nullptr);
+  struct BindToDevice : Implements<IDnsSocketCallback> {
+    result_t OnSocketCreated(const DnsSocketInfo* info) override {
+      socket = info->socket;
+      return setsockopt(socket, SOL_SOCKET, SO_BINDTODEVICE, "lo", 3) == 0 ? sOk : eAccessDenied;
+    }
+    std::atomic<int> socket = -1;
+  };
+  const auto sockets = MakeObject<BindToDevice>();
+  client->SetSocketCallback(sockets.get());
+  std::atomic<bool> moved = false;
+  const ScriptedDnsServer server([&](const ReceivedQuery& query) {
+    if (!moved) return Datagrams();
+    char device[16] = "";
+    socklen_t size = sizeof device;
+    if (query.ipv6) getsockopt(sockets->socket, SOL_SOCKET, SO_BINDTODEVICE, device, &size);
+    return Datagrams{{query.Answer({"192.0.2.1", device == std::string("lo") ? "::2" : "::1"})}};
+  });
+  network.Ip("addr add 10.0.0.1/32 dev lo");
+  network.Ip("route replace local 127.0.0.1 dev lo table local src 10.0.0.1");
+  const auto resolve =
+      client->ResolveAsync("a.test", Always({server.endpoint()}), kUseCache, {}, {});
+  WaitFor([&] { return server.queries() == 2; });
+  moved = true;
+  network.Ip("addr del 10.0.0.1/32 dev lo");
+  network.Ip("route replace local 127.0.0.1 dev lo table local src 127.0.0.1");
+  EXPECT_EQ(Outcome(resolve), "192.0.2.1 ::2");
 }
 
 TEST_F(UdpClientTest, EndsAtItsLimitWithWhatHasCome) {
