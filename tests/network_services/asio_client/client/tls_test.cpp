@@ -1,5 +1,7 @@
 // Requests over TLS: whom they trust, and how they share HTTP/2 sessions.
 
+#include <set>
+
 #include <openssl/ssl.h>
 
 #include <oxu/network_services/tls/https_errors.h>
@@ -9,6 +11,7 @@
 #include "network_services/revocation/contract/async_checker.h"
 #include "network_services/tls/session/session_cache.h"
 #include "support/servers/nginx.h"
+#include "support/servers/squid.h"
 #include "support/wait_for.h"
 
 namespace network_casablanca {
@@ -296,6 +299,32 @@ TEST_F(TlsTest, SharesOneHttp2Session) {
     EXPECT_EQ(request.protocol, "HTTP/2.0");
     EXPECT_EQ(request.connection, requests[0].connection);
   }
+}
+
+TEST_F(TlsTest, SharesAnHttp2SessionOnlyWithThoseWhoGoTheSameWayAsTheSameUser) {
+  settings_.httpVersion = http::kHttp2;
+  Squid squid;
+  Nginx server(NginxWithTls());
+  server.Serve("file", "hello");
+  for (const char16_t* user : {u"anna", u"bob", u"anna", u""}) {
+    RequestSettings request = Get(server.HttpsUrl("/file"));
+    if (*user) {
+      ProxySettings& proxy = request.customProxySettings.emplace();
+      proxy.proxyHost = u"127.0.0.1";
+      proxy.proxyPort = squid.port();
+      proxy.proxyAuth.authType = kProxyAuthBasic;
+      proxy.proxyAuth.userName = user;
+      proxy.proxyAuth.password = u"pw";
+    }
+    EXPECT_EQ(Fetch(request).body, "hello");
+  }
+  std::vector<std::uint64_t> connections;
+  for (const Nginx::Request& request : server.Requests(4)) {
+    EXPECT_EQ(request.protocol, "HTTP/2.0");
+    connections.push_back(request.connection);
+  }
+  EXPECT_EQ(connections[0], connections[2]);
+  EXPECT_EQ(std::set<std::uint64_t>(connections.begin(), connections.end()).size(), 3u);
 }
 
 TEST_F(TlsTest, SendsAgainWhatARetiringSessionRefused) {
