@@ -35,7 +35,7 @@ Exchange::Exchange(FrameLink& link, FrameHandler& handler, std::uint32_t most_wo
 
 void Exchange::Start() {
   Lock lock(mutex_);
-  HaveIdleWorker();
+  HaveIdleWorkers(2);  // one to serve and one to read, whatever threads there are later
   if (workers_.empty()) ThrowCheckResultFailed(eInsufficientResources);
   // Frames may have come with the end of the handshake.
   if (!TakeTurn()) return;
@@ -121,21 +121,31 @@ result_t Exchange::Post(const FrameHeader& header, const remoting::Rope& body) {
   return result;
 }
 
-// The peer may call back for each call that waits for it. If those had to wait as well, both ends
-// could end up waiting for each other: so they get workers of their own, or an answer.
 void Exchange::Work(Lock& lock) {
-  const std::size_t most = kMostWaiting * most_workers_;
   while (!is_closed_) {
-    const std::size_t served = workers_.size() - idle_workers_;
-    const std::size_t allowed = std::min(most_workers_ + callers_.size(), most);
-    const bool is_too_many = allowed == most && served == most;
-    if (!backlog_.empty() && (served < allowed || is_too_many)) {
-      Serve(lock, is_too_many);
-    } else {
+    const Step next = NextStep();
+    if (next == Step::kWatch) {
       Watch(lock);
+    } else {
+      Serve(lock, next == Step::kRefuse);
     }
   }
   WakeWorker();  // the next, to end as well
+}
+
+// The peer may call back for each call that waits for it. If those had to wait as well, both ends
+// could end up waiting for each other: so they get workers of their own, or an answer.
+Exchange::Step Exchange::NextStep() {
+  if (backlog_.empty()) return Step::kWatch;
+  const std::size_t most = kMostWaiting * most_workers_;
+  const std::size_t served = workers_.size() - idle_workers_;
+  const std::size_t waiting = callers_.size();
+  if (served < std::min(most_workers_ + waiting, most)) {
+    if (HaveIdleWorkers(2)) return Step::kServe;
+    // The system gives no more threads. This one may only wait for a call that ends by itself.
+    return served > waiting ? Step::kWatch : Step::kRefuse;
+  }
+  return served == most && most_workers_ + waiting >= most ? Step::kRefuse : Step::kWatch;
 }
 
 void Exchange::Serve(Lock& lock, bool is_refused) {
@@ -143,7 +153,7 @@ void Exchange::Serve(Lock& lock, bool is_refused) {
   backlog_.pop_front();
   backlog_size_ -= MemoryOf(frame);
   --idle_workers_;
-  HaveIdleWorker();
+  HaveIdleWorkers(1);
   if (!backlog_.empty()) WakeWorker();
   lock.unlock();
   if (is_refused && frame.header.kind == FrameKind::kRequest) {
@@ -232,18 +242,19 @@ void Exchange::SetWatched(bool is_watched) {
   epoll_ctl(poller_.get(), EPOLL_CTL_MOD, link_.socket(), &event);
 }
 
-// Without another thread, calls wait for those that there are.
-void Exchange::HaveIdleWorker() {
-  if (idle_workers_ != 0) return;
+bool Exchange::HaveIdleWorkers(std::uint32_t count) {
   try {
-    workers_.emplace_back([this, handler = ObjectPtr(&handler_)] {
-      Lock lock(mutex_);
-      Work(lock);
-      lock.unlock();
-      handler->OnClosed();
-    });
-    ++idle_workers_;
+    for (; idle_workers_ < count; ++idle_workers_) {
+      workers_.emplace_back([this, handler = ObjectPtr(&handler_)] {
+        Lock lock(mutex_);
+        Work(lock);
+        lock.unlock();
+        handler->OnClosed();
+      });
+    }
+    return true;
   } catch (const std::exception&) {
+    return false;
   }
 }
 

@@ -65,15 +65,18 @@ class Exchange {
     std::condition_variable woken = {};
   };
 
+  enum class Step { kWatch, kServe, kRefuse };
+
   // All with the lock.
   void Work(Lock& lock);
+  Step NextStep();
   void Serve(Lock& lock, bool is_refused);
   void Watch(Lock& lock);
   void Read(Lock& lock, bool wait);
   bool Deliver(Frame& frame);
   bool TakeTurn();
   void GiveTurnBack();
-  void HaveIdleWorker();
+  bool HaveIdleWorkers(std::uint32_t count);
   void WakeWorker();
   void CloseLocked();
 

@@ -229,6 +229,34 @@ TEST_F(NestedCalls, AreRefusedBeyondTheLimit) {
   }
 }
 
+// The system may give the process no more of them long before the connection's own limit.
+TEST_F(NestedCalls, AreRefusedWithoutAThreadForThem) {
+  struct NoMoreThreads {
+    NoMoreThreads() {
+      pthread_attr_init(&usual);
+      pthread_getattr_default_np(&usual);
+      pthread_attr_t impossible;
+      pthread_attr_init(&impossible);
+      pthread_attr_setstacksize(&impossible, std::size_t{1} << 60);
+      EXPECT_EQ(pthread_setattr_default_np(&impossible), 0);
+      pthread_attr_destroy(&impossible);
+    }
+    ~NoMoreThreads() {
+      pthread_setattr_default_np(&usual);
+      pthread_attr_destroy(&usual);
+    }
+    pthread_attr_t usual;
+  };
+  ConnectWith(64);
+  {
+    const NoMoreThreads limit;
+    EXPECT_EQ(Nest(1), sFalse);
+    EXPECT_EQ(Nest(20), eTooManyCalls);
+    EXPECT_EQ(Nest(1), sFalse);
+  }
+  EXPECT_EQ(Nest(20), sFalse);
+}
+
 // Else a release would hold up the next call until the peer's acknowledgement.
 TEST(FrameLink, SendsSmallFramesAtOnceOverTcp) {
   const FrameLink link(Descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), nullptr, 0s);
