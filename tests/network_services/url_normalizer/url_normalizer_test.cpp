@@ -117,6 +117,12 @@ TEST_F(UrlNormalizerTest, UserFriendlyForm) {
                          {"http://xn--ban-0k1a.test/", "http://xn--ban-0k1a.test/"},
                          {"http://xn--lnk-fua.test/", "http://xn--lnk-fua.test/"},
                          {"http://xn--bcher-2pa.test/", "http://xn--bcher-2pa.test/"},
+                         {"http://xn--bank-rga.test/", "http://xn--bank-rga.test/"},
+                         {"http://xn--banka-5d6b.test/", "http://xn--banka-5d6b.test/"},
+                         {"http://xn--rst-bo3s.test/", "http://xn--rst-bo3s.test/"},
+                         {"http://xn--knab-ud7a.test/", "http://xn--knab-ud7a.test/"},
+                         {"http://xn--b-np9q.test/", "http://xn--b-np9q.test/"},
+                         {"http://xn--ll-0ea.xn--r8jz45g.xn--e28h/", "http://l·l.例え.😀/"},
                          {"xn--x.test", "xn--x.test"},
                          {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"}});
 }
