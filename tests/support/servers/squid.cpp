@@ -8,7 +8,7 @@
 namespace fs = std::filesystem;
 
 std::string Squid::Helper(const std::string& name) {
-  return PeersFolder() / "usr/lib/squid" / name;
+  return '"' + (PeersFolder() / "usr/lib/squid" / name).string() + '"';
 }
 
 Squid::Squid(const Options& options) {

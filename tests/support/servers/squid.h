@@ -35,7 +35,7 @@ class Squid {
   std::string errors() const { return process_->output(); }
   void Stop() { process_->Stop(); }
 
-  // The path of one of squid's helper programs, such as "negotiate_kerberos_auth".
+  // One of squid's helper programs, such as "negotiate_kerberos_auth", as a directive names it.
   static std::string Helper(const std::string& name);
 
  private:
