@@ -13,9 +13,10 @@ namespace network_services::http_client {
 
 class HttpClientFactoryPplImpl
     : public oxu::ObjectBase,
-      public oxu::Implements<IDeprecatedHttpClientFactory, IHttpClientFactory, IHttpClientFactory2,
-                             IHttpClientFactory3, ISubComponentVersion, IHttpClientFactoryConstruct,
-                             IDeprecatedHttpClientFactory2, IDeprecatedTlsHttpClientFactory>,
+      public oxu::ImplementsNulling<IDeprecatedHttpClientFactory, IHttpClientFactory,
+                                    IHttpClientFactory2, IHttpClientFactory3, ISubComponentVersion,
+                                    IHttpClientFactoryConstruct, IDeprecatedHttpClientFactory2,
+                                    IDeprecatedTlsHttpClientFactory>,
       public oxu::ThreadOwner {
  public:
   explicit HttpClientFactoryPplImpl(oxu::IServiceLocator* locator);

@@ -35,5 +35,17 @@ TEST_P(EitherStack, IsWhatTheSelectorsHandOutWhenTheFlagsSaySo) {
       tracer_->Contains(OnLibcurl() ? "Use curl implementation" : "Use ppl implementation"));
 }
 
+TEST_F(ClientTest, FactoriesNullThePointerForAnInterfaceThatTheyLack) {
+  for (const FactoryClass factory :
+       {CLSID_HttpFactorySelector, CLSID_HttpFactorySelectorForDeprecatedFactory,
+        CLSID_AdvancedHttpClientFactoryForUpdaterOld, CLSID_AdvancedHttpClientFactoryOld,
+        CLSID_HttpClientFactoryImpl, CLSID_HttpClientFactoryPplImpl}) {
+    const auto object = host_->Make<IObject>(factory);
+    void* out = this;
+    EXPECT_TRUE(Failed(object->QueryInterface(IHttpClient::Id, &out)));
+    EXPECT_EQ(out, nullptr);
+  }
+}
+
 }  // namespace
 }  // namespace network_services::http_client
