@@ -5,6 +5,7 @@
 #include <oxu/runtime/get_interface.h>
 
 #include "network_services/asio_client/client/auth/basic_authorization.h"
+#include "network_services/http/headers.h"
 #include "network_services/http/result_codes.h"
 #include "network_services/http/secret_memory.h"
 #include "oxu/runtime/sync/guards.h"
@@ -60,12 +61,9 @@ std::uint32_t ProxyAuthenticateSchemes(const HttpHeaders& headers, std::uint32_t
                   {"negotiate", http::kAllowNegotiate, kOffersNegotiate}};
 
   std::uint32_t offered = 0;
-  for (const auto& header : headers) {
-    if (!text::EqualsIgnoreCaseAscii(header.Name, "Proxy-Authenticate")) continue;
-    for (const auto& known : kSchemes) {
-      if (flags & known.flags && text::StartsWithIgnoreCaseAscii(header.Value, known.name)) {
-        offered |= known.scheme;
-      }
+  for (const auto& known : kSchemes) {
+    if (flags & known.flags && http::OffersScheme(headers, "Proxy-Authenticate", known.name)) {
+      offered |= known.scheme;
     }
   }
   return offered;

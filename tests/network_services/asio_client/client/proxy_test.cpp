@@ -207,7 +207,7 @@ TEST_F(ProxyTest, AsksForCredentialsUntilTheyAreRight) {
   // Without a ticket or a password the first two schemes are of no use.
   ScriptedServer proxy(Gate([](const Seen& seen) {
     const bool right = seen.Header("Proxy-Authorization") == "Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==";
-    return right ? "" : Demand({"Negotiate", "NTLM", "basic realm=x"});
+    return right ? "" : Demand({"Negotiate, NTLM", "Digest realm=y, basic realm=x"});
   }));
   provider_->proxies = {Proxy(proxy.port())};
   for (const char* url : kUrls) {
