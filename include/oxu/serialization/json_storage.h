@@ -39,7 +39,7 @@ struct IJsonStorageFactory : Interface<0x2D52630A> {
   // An empty storage, which Flush writes to the stream.
   virtual result_t CreateJsonStorage(IIO* stream, const JsonStorageSettings* settings,
                                      IStorage** out) = 0;
-  // The stream must hold an object or an array.
+  // The stream must hold an object or an array. The trace tells the line of what is no JSON.
   virtual result_t OpenJsonStorage(IIO* stream, bool read_only, const JsonStorageSettings* settings,
                                    IStorage** out) = 0;
 };

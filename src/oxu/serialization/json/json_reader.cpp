@@ -74,9 +74,11 @@ class Reader {
   // Lists collect so many cells before they take them.
   static constexpr std::size_t kBatch = 1024;
 
-  [[noreturn]] static void Fail(result_t result) { throw ResultCodeException(result); }
+  [[noreturn]] void Fail(result_t result) const {
+    throw ResultCodeException(result, "Line " + std::to_string(line_));
+  }
 
-  static void CheckDepth(int depth) {
+  void CheckDepth(int depth) const {
     if (depth > 2 * kMaxJsonDepth) Fail(eMediaError);
   }
 
@@ -103,7 +105,7 @@ class Reader {
   }
 
   void SkipBlanks() {
-    while (Fill() && Is(*at_, kBlank)) ++at_;
+    for (; Fill() && Is(*at_, kBlank); ++at_) line_ += *at_ == '\n';
   }
 
   JsonValue ReadObject(int depth) {
@@ -230,7 +232,7 @@ class Reader {
   }
 
   // Four hexadecimal digits.
-  static char16_t ReadUnit(const char* at, const char* end) {
+  char16_t ReadUnit(const char* at, const char* end) const {
     std::uint16_t unit = 0;
     if (end - at < 4 || std::from_chars(at, at + 4, unit, 16).ptr != at + 4) Fail(eUnexpected);
     return unit;
@@ -240,6 +242,7 @@ class Reader {
   char buffer_[512];
   const char* at_ = buffer_;
   const char* end_ = buffer_;
+  std::uint64_t line_ = 1;  // no value goes over its end
   std::string text_;
   std::vector<JsonValue> cells_;  // of the lists that are being read
 };

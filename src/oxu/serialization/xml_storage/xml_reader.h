@@ -11,11 +11,11 @@
 
 namespace oxu {
 
-// What is wrong with a document, which is also the message unless another one is given.
+// What is wrong with a document and where, which is also the message unless another one is given.
 class XmlReadException : public ResultCodeException {
  public:
   XmlReadException(result_t result, XmlParseError error, SourcePosition at = SourcePosition::Here())
-      : ResultCodeException(result, error.description, at), error_(std::move(error)) {}
+      : ResultCodeException(result, MessageOf(error), at), error_(std::move(error)) {}
   XmlReadException(result_t result, XmlParseError error, ErrorMessage message,
                    SourcePosition at = SourcePosition::Here())
       : ResultCodeException(result, std::move(message), at), error_(std::move(error)) {}
@@ -23,6 +23,17 @@ class XmlReadException : public ResultCodeException {
   const XmlParseError& error() const { return error_; }
 
  private:
+  static wstring_t MessageOf(const XmlParseError& error) {
+    wstring_t message;
+    WideStringFormatter format(message);
+    format.WriteText("Line ");
+    format.WriteUnsigned(error.line, 10);
+    format.WriteText(", column ");
+    format.WriteUnsigned(error.column, 10);
+    format.WriteText(": ");
+    return message.append(error.description);
+  }
+
   XmlParseError error_;
 };
 

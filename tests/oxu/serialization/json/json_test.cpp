@@ -92,6 +92,15 @@ TEST(JsonTest, RefusesWhatIsNoJson) {
   }
 }
 
+TEST(JsonTest, TellsTheLineOfAnError) {
+  try {
+    Read("{\r\n  \"a\": [1,\n  2],\n  b: 3\n}");
+    ADD_FAILURE();
+  } catch (const ResultCodeException& error) {
+    EXPECT_TRUE(error.GetDescription().starts_with(u"Line 4: "));
+  }
+}
+
 TEST(JsonTest, LaysOutText) {
   const JsonValue value = Read(R"({"a":{"x":1},"b":[1,2]})");
   EXPECT_EQ(Write(value, {}),

@@ -391,6 +391,7 @@ TEST_F(XmlStorageTest, TellsWhatIsWrongWithAText) {
         << test.text.substr(0, 50);
     EXPECT_EQ(error.description.empty(), test.kind == kXmlNoError);
   }
+  EXPECT_TRUE(services_.tracer->Contains("Line 2, column 7: "));
 }
 
 TEST_F(XmlStorageTest, DescribesAStreamThatCannotBeRead) {
