@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "client_fixture.h"
+#include "support/is_in_memory.h"
 
 namespace network_services::http_client {
 namespace {
@@ -74,6 +75,34 @@ TEST_P(EitherStack, SendsHeadersAndBodyAndTellsTheAnswer) {
   EXPECT_EQ(request.method + " " + request.target, "POST /echo?a=1");
   EXPECT_EQ(request.Header("X-Question"), "why");
   EXPECT_THAT(request.Header("User-Agent"), Optional(StartsWith("QvHttpClient")));
+}
+
+TEST_P(EitherStack, LeavesNoCookieAndNoPasswordInMemory) {
+  constexpr std::string_view kCookie = "session=a cookie that is nobody else's business";
+  constexpr std::string_view kPassword = "open sesame, and let nobody else in";
+  constexpr std::string_view kBasic = "YWxhZGRpbjpvcGVuIHNlc2FtZSwgYW5kIGxldCBub2JvZHkgZWxzZSBpbg";
+  const Nginx server(NginxWith(root_.Issue()));  // in another process
+  server.Serve("hello", "Hello");
+  for (const std::string& url : {server.HttpUrl("/hello"), server.HttpsUrl("/hello")}) {
+    SCOPED_TRACE(url);
+    const Client client = MakeClient();
+    const HttpHeaderView header{"Cookie", kCookie};
+    HttpRequestParamsView params;
+    params.headers = {&header, &header + 1};
+    params.authorization = {HttpAuthorizationKind::kBasic, "aladdin", kPassword};
+    const auto outcome = MakeObject<Outcome>();
+    ObjectPtr<IHttpAsyncOperation2> operation;
+    ASSERT_EQ(client->SendRequestAsync(url, params, kGet, nullptr, outcome->output.get(),
+                                       outcome.get(), operation.Ref()),
+              sOk);
+    EXPECT_EQ(operation->Wait(), sOk);
+    EXPECT_THAT(outcome->Get(), HasStatus(200));
+    operation.reset();
+    for (const std::string_view secret : {kCookie, kPassword, kBasic}) {
+      SCOPED_TRACE(secret);
+      WaitFor([&] { return !IsInMemory(secret); });  // the last thread lets go of it
+    }
+  }
 }
 
 TEST_P(EitherStack, SendsTheBodyThatEachMethodHas) {

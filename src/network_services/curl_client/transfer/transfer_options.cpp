@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <oxu/runtime/text/base64.h>
+
 #include "network_services/curl_client/route/kerberos_token.h"
 #include "network_services/curl_client/transfer/ntlm_credentials.h"
 #include "network_services/http/headers.h"
@@ -91,8 +93,22 @@ void SetAuthOptions(CurlRequestHandles& handles, const RequestLog& log, const Au
   handles.Set(options.password, given->password.c_str());
 }
 
+// libcurl itself would keep the password for as long as the connection. As there, a header that the
+// caller gave holds.
+void AddBasicAuthorization(CurlRequestHandles& handles, const Request& request) {
+  const PlainCredentials& credentials = request.credentials;
+  const bool given = !FindHeader(request.params.HeaderFields, "Authorization").empty();
+  if (given || credentials.userName.empty()) return;
+  secure_string_t pair(credentials.userName);
+  pair.append(":").append(credentials.password);
+  secure_string_t line("Authorization: Basic ");
+  text::Base64Encode(pair.data(), pair.size(), line);
+  handles.AddHeader(line.c_str());
+}
+
 // Without a ticket the request goes out as nobody's, and the server's refusal is its answer.
 void SetServerAuthOptions(CurlRequestHandles& handles, const Request& request) {
+  if (request.credentials.type == kProxyAuthBasic) return AddBasicAuthorization(handles, request);
   if (request.credentials.type != kProxyAuthNegotiate) {
     return SetAuthOptions(handles, request.log, kServerAuth, request.credentials);
   }
