@@ -11,7 +11,7 @@ namespace mime {
 
 enum PartKind : std::uint32_t {
   kEmbeddedMessage = 0x6001,
-  kBodyText = 0x6002,
+  kBodyText = 0x6002,  // also the whole body of a mail without parts, whatever its type
   kAttachment = 0x6003,
 };
 

@@ -48,8 +48,8 @@ enum FileAttribute : std::uint32_t {
 
 // CLSID_FileIoFactory.
 struct IFileIoFactory : Interface<0x5E5D84C0> {
-  // `attributes` are those of a file that is created by this call. The file may be read and written
-  // from several threads at once through its IRandomAccessIO.
+  // `attributes` are those of a file that is created by this call; only its owner can read it.
+  // Files may be read and written from several threads at once, through IRandomAccessIO.
   virtual result_t CreateFileA(const char16_t* path, std::uint32_t access, std::uint32_t share,
                                std::uint32_t disposition, std::uint32_t attributes, IIO** out) = 0;
 };

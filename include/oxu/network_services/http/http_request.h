@@ -134,8 +134,8 @@ struct HttpAuthorizationView {
 // headers Authorization and Cookie, don't follow a redirect to another scheme, host or port.
 struct HttpRequestParamsBase {
   oxu::range_t<const HttpHeaderView*> headers;
-  std::uint32_t connectTimeout = 0;  // milliseconds; 0: the default
-  std::uint32_t requestTimeout = 0;
+  std::uint32_t connectTimeout = 0;     // milliseconds; 0: the default
+  std::uint32_t requestTimeout = 0;     // without any data; on libcurl some seconds more
   std::uint32_t maxRedirectsCount = 0;  // with 0, a redirect is the answer
   TextRange acceptEncoding;             // empty: the client's
   HttpAuthorizationView authorization;

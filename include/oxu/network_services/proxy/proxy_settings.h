@@ -53,10 +53,10 @@ enum ProxyAuthType : std::uint32_t {
 
 inline constexpr std::uint32_t kProxyTypeServer = 1;
 
-// Where the host has an IMemoryCryptor only the encrypted fields are read: they hold wide texts. It
-// must be able to open them. That of the module can't when another process has encrypted them, and
-// then requests fail with ePasswordInvalid: both processes need one IMemoryCryptor of the host's
-// own.
+// The plain fields are read, unless the host has an IMemoryCryptor and the encrypted name is set:
+// then it must open the encrypted ones, which hold wide texts. That of the module can't when
+// another process has encrypted them, and requests fail with ePasswordInvalid: both processes need
+// one IMemoryCryptor of the host's own.
 struct ProxyAuthentication {
   std::uint32_t authType = kProxyAuthAny;
   oxu::wstring_t userName;

@@ -20,9 +20,9 @@ inline constexpr oxu::FactoryClass CLSID_UrlNormalizer{0x2BCEB3A9};
 enum class UrlForm : std::uint32_t {
   kTechnical = 0,     // ASCII: the host in punycode, all else percent-encoded
   kUserFriendly = 1,  // for showing: the host in Unicode, most escapes decoded
-  // A key that the many spellings of a page share: in lower case, without user, "www." and
-  // fragment. Flags don't apply. eNotImplemented for "blob:", eInvalidSymbol for a path that
-  // doesn't begin with a slash.
+  // A key that the many spellings of a page share: in lower case, without user, fragment and "www."
+  // (but not "WWW."). Flags don't apply. eNotImplemented for "blob:", eInvalidSymbol for a path
+  // that doesn't begin with a slash.
   kLookup = 2,
 };
 
