@@ -357,7 +357,10 @@ TEST_F(VerificationTest, TheHandlerHasTheLastWord) {
       };
       Client client(tracer_, policy);
       ASSERT_EQ(client.Handshake(MakeServer(each.server, each.sends_issuers)), verdict);
-      if (!verdict) continue;
+      if (!verdict) {
+        EXPECT_FALSE(client.Reports().empty()) << "the host hears why, whoever refuses";
+        continue;
+      }
       EXPECT_EQ(calls, each.calls);
       EXPECT_EQ(client.tls->NeedsRevocationCheck(), each.revocation_is_checked);
       EXPECT_EQ(client.tls->certificate_error(), oxu::sOk);

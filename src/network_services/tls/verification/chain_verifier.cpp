@@ -211,7 +211,11 @@ bool ChainVerifier::Decide(const Step& step) {
     Trace(tracer_, kTraceInfo) << ": '" << server_.host
                                << "': (no handler) overallStatus: " << accepted;
   }
-  if (accepted) Accept(step, length);
+  if (accepted) {
+    Accept(step, length);
+  } else if (oxu::Succeeded(last_error_)) {  // only a judge minds it, and the host should hear too
+    Report(eInvalidPeerCertificate, step);
+  }
   return accepted;
 }
 
