@@ -25,9 +25,9 @@ KeyValueService::KeyValueService(ObjectPtr<data_storage::IKeyValueStorageFactory
 
 void KeyValueService::Open() {
   const wstring_t path(WidePath(path_));
+  file_id_ = FileId(path_);
   result_t result = factory_->Create(path, storage_.Ref());
   if (result == eBasesCorrupted) {
-    file_id_ = FileId(path_);
     SetAside();
     result = factory_->Create(path, storage_.Ref());
   }
