@@ -175,7 +175,7 @@ Step<CertificateStatus> CertRevokeRequest::Ask(Source source) {
     turn.Enter([come] { come.Set(); });
     const Task<> waiting = UntilStopped(come.GetTask(), stop_.GetToken());
     co_await waiting;
-    known = query->AnswerWithoutDownload();
+    known = query->AnswerWithoutDownload(turn.last_result());
     if (known) co_return *known;
   }
 
@@ -190,7 +190,10 @@ Step<CertificateStatus> CertRevokeRequest::Ask(Source source) {
   } catch (...) {
     const result_t result = TraceCurrentException(tracer_, nullptr);
     if (!response) query->RecordRequest(result);
-    if (!query->cached()) throw;
+    if (!query->cached()) {
+      turn.Leave(result);
+      throw;
+    }
   }
   Trace(tracer_, kTraceInfo) << "But result from cache is available "
                              << StatusNumber(*query->cached());

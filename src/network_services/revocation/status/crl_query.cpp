@@ -83,7 +83,10 @@ class CrlQuery final : public StatusQuery {
     const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl);
     const datetime_t valid_till = next_update.value_or(datetime_t{time().ticks + kUndatedCrlLasts});
     const StatusInfo info{valid_till, time(), freshness.etag, freshness.max_age};
-    if (!next_update || !Store(info)) KeepInMemory(crl, info);
+    if (!next_update || !Store(info)) {
+      KeepInMemory(crl, info);
+      helpers_.cache().DeleteCRLFile(url_);  // an earlier one, which would undo revocations
+    }
     return {status, sOk};
   }
 
@@ -107,6 +110,8 @@ class CrlQuery final : public StatusQuery {
   }
 
   std::optional<CertificateStatus> FindInCache(StatusInfo* info) override {
+    counted_as_ = url_;
+    cached_last_update_.reset();
     StatusInfo found;
     std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), &found);
     if (!crl) {
@@ -134,11 +139,14 @@ class CrlQuery final : public StatusQuery {
   }
 
   // A CA that was made anew publishes its list where the old one did. That the old list was fetched
-  // just now holds no request back for the new one.
+  // just now holds no request back for the new one, of which all the CA's certificates have one.
   void CountApart() {
+    const int above = sk_X509_num(verification_.checked);
+    const X509* const issuer =
+        above > 0 ? sk_X509_value(verification_.checked, above - 1) : certificate_;
     std::uint8_t digest[EVP_MAX_MD_SIZE];
     unsigned size = 0;
-    if (X509_digest(certificate_, EVP_sha256(), digest, &size) != 1) ThrowCheckFailed();
+    if (X509_digest(issuer, EVP_sha256(), digest, &size) != 1) ThrowCheckFailed();
     counted_as_ = url_ + "#" + text::BytesToHex(digest, size);
   }
 

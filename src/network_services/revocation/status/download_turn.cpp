@@ -11,9 +11,14 @@ namespace {
 
 using Place = std::pair<const DownloadTurn*, std::function<void()>>;
 
+struct Queue {
+  std::list<Place> places;  // whose first has the turn
+  oxu::result_t last_result = oxu::sOk;
+};
+
 struct Queues {
   std::mutex mutex;
-  std::map<std::string, std::list<Place>> by_key;  // whose first has the turn
+  std::map<std::string, Queue> by_key;
 
   static Queues& Get() {
     static Queues& queues = *new Queues;  // checks may still run while the process ends
@@ -42,31 +47,40 @@ void DownloadTurn::Enter(std::function<void()> come) {
   Queues& queues = Queues::Get();
   {
     const std::lock_guard lock(queues.mutex);
-    std::list<Place>& queue = queues.by_key[key_];
+    std::list<Place>& places = queues.by_key[key_].places;
+    places.emplace_back(this, come);
     entered_ = true;
-    queue.emplace_back(this, come);
-    if (queue.size() > 1) return;
+    if (places.size() > 1) return;
   }
   come();
 }
 
-void DownloadTurn::Leave() {
+void DownloadTurn::Leave(oxu::result_t result) {
   Queues& queues = Queues::Get();
+  std::list<Place> left;  // dies outside the lock
   std::function<void()> next;
   {
     const std::lock_guard lock(queues.mutex);
     if (!std::exchange(entered_, false)) return;
     const auto found = queues.by_key.find(key_);
-    std::list<Place>& queue = found->second;
-    const bool had_turn = queue.front().first == this;
-    queue.erase(std::ranges::find(queue, this, &Place::first));
-    if (queue.empty()) {
+    auto& [places, last_result] = found->second;
+    const bool had_turn = places.front().first == this;
+    left.splice(left.end(), places, std::ranges::find(places, this, &Place::first));
+    if (places.empty()) {
       queues.by_key.erase(found);
     } else if (had_turn) {
-      next = queue.front().second;
+      if (result != oxu::eCancelled) last_result = result;
+      next = places.front().second;
     }
   }
   if (next) Call(std::move(next));
+}
+
+oxu::result_t DownloadTurn::last_result() const {
+  Queues& queues = Queues::Get();
+  const std::lock_guard lock(queues.mutex);
+  const auto found = queues.by_key.find(key_);
+  return found == queues.by_key.end() ? oxu::sOk : found->second.last_result;
 }
 
 }  // namespace network_services::certificate_revocation_checker

@@ -6,6 +6,8 @@
 #include <functional>
 #include <string>
 
+#include <oxu/runtime/result.h>
+
 namespace network_services::certificate_revocation_checker {
 
 // A place in the queue for one list, among all checks of the process. Any thread may use it.
@@ -21,8 +23,12 @@ class DownloadTurn {
   // that leaves. It must not raise.
   void Enter(std::function<void()> come);
 
-  // Lets the next one have its turn. A `come` that is being called is not waited for.
-  void Leave();
+  // Lets the next one have its turn. Those that wait are told how this one's download has ended,
+  // unless it was cancelled. A `come` that is being called is not waited for.
+  void Leave(oxu::result_t result = oxu::eCancelled);
+
+  // What those before this one have told, while it is in the queue; sOk for nothing.
+  oxu::result_t last_result() const;
 
  private:
   const std::string key_;

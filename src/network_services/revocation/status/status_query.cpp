@@ -24,7 +24,8 @@ StatusQuery::StatusQuery(CertRevokeHelpers helpers, string_view_t url, X509* cer
       certificate_(certificate),
       verification_(verification) {}
 
-std::optional<CertificateStatus> StatusQuery::AnswerWithoutDownload() {
+std::optional<CertificateStatus> StatusQuery::AnswerWithoutDownload(result_t awaited) {
+  cached_info_ = {};
   cached_ = FindInCache(&cached_info_);
   if (cached_ && !IsItPossibleToUpdateRevokationInfo(tracer(), time(), cached_info_)) {
     return cached_;
@@ -37,8 +38,9 @@ std::optional<CertificateStatus> StatusQuery::AnswerWithoutDownload() {
   // The request that holds this one back may have ended just now.
   if (!cached_ && supported) cached_ = FindInCache(&cached_info_);
   if (cached_) return cached_;
+  if (!supported) ThrowCheckResultFailedWithMessage(eUnsupportedProtocol, refusal);
   ThrowCheckResultFailedWithMessage(
-      supported ? eCertificateRevocationRequestLimitExceeded : eUnsupportedProtocol, refusal);
+      Failed(awaited) ? awaited : eCertificateRevocationRequestLimitExceeded, refusal);
 }
 
 StatusQuery::Download StatusQuery::PrepareDownload() {

@@ -1,7 +1,7 @@
 // Asking one source for the status of one certificate, with any HTTP client:
 //
 //   if (const auto status = query.AnswerWithoutDownload()) return *status;
-//   ...                                                   // its turn; then the line above again
+//   ...                                                   // its turn; then that again
 //   const Download download = query.PrepareDownload();
 //   ...                                                   // the transfer
 //   status 200: query.Accept(freshness)      304 or a failure: query.cached(), query.Confirm(...)
@@ -40,8 +40,9 @@ class StatusQuery {
   virtual std::string list_key() const { return {}; }
 
   // The cached status, when that is fresh or the source may not be asked again yet. Raises when it
-  // may not and nothing is cached, and for a URL that is not of HTTP.
-  std::optional<CertificateStatus> AnswerWithoutDownload();
+  // may not and nothing is cached, and for a URL that is not of HTTP. A check that has waited for
+  // another's download gives the result of that, which is then raised if it is a failure.
+  std::optional<CertificateStatus> AnswerWithoutDownload(result_t awaited = sOk);
   // The cached status, also one that is due for an update.
   std::optional<CertificateStatus> AnswerFromCache() { return FindInCache(&cached_info_); }
   // What the cache had, to fall back on.

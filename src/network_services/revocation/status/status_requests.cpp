@@ -22,23 +22,22 @@ void Report(TracerRef tracer, IRevocationRequestCallback& callback, Find find) {
   callback.OnRevokationRequestCompleted(status);
 }
 
+result_t PassOn(const ConnectionInfo* connection, IRevocationRequestCallback* callback) {
+  ObjectPtr<IExtendedRequestInfoCallback> sink;
+  if (!callback || Failed(oxu::QueryInterface(callback, sink))) return sOk;
+  return sink->OnExtendedRequestInfo(connection);
+}
+
 // Ends the download of an OCSP answer or a CRL. It reports last, when the cache knows all: the
 // certificates may be gone afterwards.
 class ResponseHandler : public Implements<IHttpRequestCallbackA, IExtendedRequestInfoCallback> {
  public:
-  ResponseHandler(std::unique_ptr<StatusQuery> query, IRevocationRequestCallback* callback,
-                  std::function<void()> ended)
-      : tracer_(query->helpers().tracer()),
-        query_(std::move(query)),
-        callback_(callback),
-        ended_(std::move(ended)) {}
+  ResponseHandler(std::unique_ptr<StatusQuery> query, IRevocationRequestCallback* callback)
+      : tracer_(query->helpers().tracer()), query_(std::move(query)), callback_(callback) {}
 
   result_t RequestCompleted(result_t result, const HttpResponseView* response) override {
     const ObjectPtr<IRevocationRequestCallback> callback = std::move(callback_);
     if (!callback) return sOk;
-    const ScopeGuard end([ended = std::move(ended_)] {
-      if (ended) ended();
-    });
     Report(tracer_, *callback, [&] {
       const std::unique_ptr<StatusQuery> query = std::move(query_);
       const ScopeGuard record([&] { query->RecordRequest(result); });
@@ -56,9 +55,7 @@ class ResponseHandler : public Implements<IHttpRequestCallbackA, IExtendedReques
   }
 
   result_t OnExtendedRequestInfo(const ConnectionInfo* connection) override {
-    ObjectPtr<IExtendedRequestInfoCallback> sink;
-    if (!callback_ || Failed(oxu::QueryInterface(callback_.get(), sink))) return sOk;
-    return sink->OnExtendedRequestInfo(connection);
+    return PassOn(connection, callback_.get());
   }
 
  private:
@@ -107,7 +104,6 @@ class ResponseHandler : public Implements<IHttpRequestCallbackA, IExtendedReques
   const ObjectPtr<ITracer> tracer_;
   std::unique_ptr<StatusQuery> query_;
   ObjectPtr<IRevocationRequestCallback> callback_;
-  std::function<void()> ended_;
 };
 
 // How a client downloads.
@@ -116,24 +112,23 @@ struct Sender {
   RevocationRequestSettings settings;
   HttpRequestParams params;
 
-  // `ended` is called after the callback.
   ObjectPtr<IAsyncRequest> Send(std::unique_ptr<StatusQuery> query,
-                                IRevocationRequestCallback* callback,
-                                std::function<void()> ended = {}) const {
+                                IRevocationRequestCallback* callback) const {
     const string_t url = query->url();
     const StatusQuery::Download download = query->PrepareDownload();
     HttpRequestParams limited = params;
     limited.ConnectionTimeOut = download.longest_silence;
     limited.RequestTimeOut = download.longest_silence;
     for (const HttpHeaderItem& header : download.headers) limited.HeaderFields.push_back(header);
-    const auto handler = Object<ResponseHandler>::New(std::move(query), callback, std::move(ended));
+    const auto handler = Object<ResponseHandler>::New(std::move(query), callback);
     return start({settings, url, download.type, std::move(limited), download.longest_time,
                   download.body.get(), download.answer.get(), handler.get()});
   }
 };
 
 // A download that waits for its turn, and may find then that it isn't needed any more.
-class QueuedRequest : public Implements<IAsyncRequest> {
+class QueuedRequest
+    : public Implements<IAsyncRequest, IExtendedRequestInfoCallback, IRevocationRequestCallback> {
  public:
   QueuedRequest(Sender sender, std::unique_ptr<StatusQuery> query,
                 IRevocationRequestCallback* callback)
@@ -159,11 +154,20 @@ class QueuedRequest : public Implements<IAsyncRequest> {
     const std::unique_ptr<StatusQuery> waiting = std::move(query_);
     lock.unlock();
     if (download) download->Cancel();
-    if (waiting) {
-      callback_->OnRevokationRequestFailed(eCancelled);
-      End();
-    }
+    if (waiting) OnRevokationRequestFailed(eCancelled);
     return sOk;
+  }
+
+  result_t OnExtendedRequestInfo(const ConnectionInfo* connection) override {
+    return PassOn(connection, callback_.get());
+  }
+  void OnRevokationRequestCompleted(CertificateStatus status) override {
+    callback_->OnRevokationRequestCompleted(status);
+    End(sOk);
+  }
+  void OnRevokationRequestFailed(result_t result) override {
+    callback_->OnRevokationRequestFailed(result);
+    End(result);
   }
 
  private:
@@ -176,10 +180,8 @@ class QueuedRequest : public Implements<IAsyncRequest> {
     std::optional<CertificateStatus> known;
     ObjectPtr<IAsyncRequest> download;
     const result_t result = Guarded(tracer_, kTag, [&] {
-      known = query->AnswerWithoutDownload();
-      if (known) return;
-      download = sender_.Send(std::move(query), callback_.get(),
-                              [self = ObjectPtr(this)] { self->End(); });
+      known = query->AnswerWithoutDownload(turn_.last_result());
+      if (!known) download = sender_.Send(std::move(query), this);
     });
     if (download) {
       lock.lock();
@@ -189,16 +191,12 @@ class QueuedRequest : public Implements<IAsyncRequest> {
       if (cancel) download->Cancel();
       return;
     }
-    if (Failed(result)) {
-      callback_->OnRevokationRequestFailed(result);
-    } else {
-      callback_->OnRevokationRequestCompleted(*known);
-    }
-    End();
+    if (Failed(result)) return OnRevokationRequestFailed(result);
+    OnRevokationRequestCompleted(*known);
   }
 
-  void End() {
-    turn_.Leave();
+  void End(result_t result) {
+    turn_.Leave(result);
     ended_.Set();
   }
 

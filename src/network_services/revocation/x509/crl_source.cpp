@@ -159,9 +159,11 @@ bool CrlSource::VerifyAtOnce(EVP_MD_CTX* context) const {
 }
 
 openssl::X509CrlPtr CrlSource::Decode(const openssl::IoBioMethod& method) {
-  const openssl::BioPtr bio = openssl::MakeIoBio(method, std::exchange(stream_, nullptr).get());
+  const openssl::BioPtr bio = openssl::MakeIoBio(method, stream_.get());
   if (!bio || BIO_reset(bio.get()) != 1) return nullptr;
-  return openssl::X509CrlPtr(d2i_X509_CRL_bio(bio.get(), nullptr));
+  openssl::X509CrlPtr list(d2i_X509_CRL_bio(bio.get(), nullptr));
+  if (list) stream_.reset();
+  return list;
 }
 
 // Less than the buffer takes only at the stream's end.

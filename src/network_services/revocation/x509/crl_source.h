@@ -27,7 +27,7 @@ class CrlSource {
   // Whether the key has signed it.
   bool VerifySignature(EVP_PKEY* key) const;
 
-  // Lets go of the stream. Null, with OpenSSL's error in its queue, when it can't be done.
+  // Lets go of the stream, unless it fails: null, with OpenSSL's error in its queue.
   openssl::X509CrlPtr Decode(const openssl::IoBioMethod& method);
 
  private:

@@ -211,6 +211,18 @@ TEST_P(RevocationChecker, LetsNoEarlierCrlReplaceALaterOne) {
   EXPECT_EQ(Asked(), "/crl/crl/crl");
 }
 
+// A list without an end is kept in memory, for as long as there is a checker.
+TEST_P(RevocationChecker, LetsNoStoredCrlUndoALaterOneThatIsNotStored) {
+  const auto checker = MakeChecker();
+  const TestCertificate leaf = Issue({}, {"/crl"});
+  Reply("/crl", CrlReply(MakeCrl(issuer_)));
+  ASSERT_EQ(Check(leaf), kGood);
+  Reply("/crl", CrlReply(MakeCrl(issuer_, {.revoked = {leaf}, .next_update = {}})));
+  EXPECT_EQ(Check(leaf, {.time = 13h}), kRevoked);
+  EXPECT_EQ(Check(leaf, {.time = 13h + 1s}), kRevoked);
+  EXPECT_EQ(Asked(), "/crl/crl");
+}
+
 TEST_P(RevocationChecker, TakesAStapleThatTheTopOfTheChainHasSigned) {
   const TestCertificate leaf = root_.Issue({.ocsp_urls = {server_.Url("/o")}});
   EXPECT_EQ(Check(leaf, {.stapled = MakeOcspAnswer(leaf)}), kGood);
@@ -268,6 +280,7 @@ TEST_P(RevocationChecker, AsksAnewForTheCrlOfACaThatWasMadeAnew) {
   EXPECT_EQ(Check(old_leaf), kGood);
   EXPECT_LT(Check(new_leaf), 0);
   EXPECT_EQ(Check(new_leaf), eCertificateRevocationRequestLimitExceeded);
+  EXPECT_EQ(Check(new_ca.Issue(options)), eCertificateRevocationRequestLimitExceeded);
   EXPECT_EQ(Asked(), "/crl/crl");
 
   Restart();
@@ -317,6 +330,27 @@ TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
   requests.clear();
   host_.reset();
   WaitFor([] { return host::Module().CanUnload(); });
+}
+
+TEST_P(RevocationChecker, TellsAllThatWaitForAListWhyItDidNotCome) {
+  std::promise<void> all_wait;
+  ScriptedServer broken(
+      [waiting = all_wait.get_future().share()](ScriptedServer::Connection& peer) {
+        while (peer.ReadRequest()) {
+          waiting.wait();
+          peer.Send(HttpAnswer(500));
+        }
+      });
+  const auto checker = MakeChecker();
+  std::vector<ObjectPtr<CheckOutcome>> outcomes;
+  for (int index = 0; index < 3; ++index) {
+    outcomes.push_back(MakeObject<CheckOutcome>());
+    Start(*checker, Issue({}, {broken.Url("/crl")}), outcomes.back().get(), {});
+  }
+  broken.Requests(1);
+  all_wait.set_value();
+  for (const auto& outcome : outcomes) EXPECT_EQ(outcome->Wait(), eInvalidResult);
+  EXPECT_EQ(broken.Requests().size(), 1u);
 }
 
 TEST_P(RevocationChecker, GivesASilentOrDrippingSourceAFixedTime) {

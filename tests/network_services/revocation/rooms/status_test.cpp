@@ -236,6 +236,18 @@ TEST_F(RevocationStatus, VerifiesACrlOfEveryKindOfKeyBeforeItDecodesIt) {
   }
 }
 
+// The signature is good, and yet it is no CRL.
+TEST_F(RevocationStatus, RefusesACrlWithMoreBehindItsSignatureHoweverOftenItIsAsked) {
+  std::string list = MakeCrl(issuer_, {.further_entries = 20}) + '\0';
+  ASSERT_EQ(list.substr(0, 2), "\x30\x82");
+  if (++list[3] == 0) ++list[2];
+  const auto crl =
+      Crl::Read(tracer(), Memo::Get()->bio_method, MakeObject<MemoryIO>(list).get(), "");
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_THROW(crl->VerifySignature(issuer_.x509()), CheckFailedException);
+  }
+}
+
 TEST_F(RevocationStatus, UsesACachedAnswerWhileItIsValidAndGenuine) {
   StatusInfo info;
   const auto store = [&](const std::string& answer, std::chrono::seconds valid_till) {
