@@ -60,12 +60,13 @@ TEST(HeaderField, JoinsAndDecodesParameters) {
 TEST(HeaderField, KeepsAllButTheParameterThatIsSet) {
   const std::pair<std::string, std::string> cases[] = {
       {"a (c); n*0*=x''1; k=1\n 2; n*1=2", "a (c);\n n=\"x y\"; k=1\n 2"},
-      {"a; k=r(1;2).txt", "a; k=r(1;2).txt;\n n=\"x y\""},
-      {"a\n k=1\n n=old\n j=2", "a\n k=1;\n n=\"x y\"\n j=2"},
+      {"a; k=r(1;2).txt;\n N=old;\n j=2", "a;\n N=\"x y\"; k=r(1;2).txt;\n j=2"},
+      {"a\n k=1\n n=old\n j=2", "a;\n n=\"x y\";\n k=1\n j=2"},
       {"a;", "a;\n n=\"x y\";"},
       {"a; flowed; k=1", "a;\n n=\"x y\"; flowed; k=1"},
       {"a;; N=old; k=1", "a;\n n=\"x y\";; k=1"},
       {"a; k=my file.txt; j=1", "a;\n n=\"x y\"; k=my file.txt; j=1"},
+      {"a; k=\"open", "a;\n n=\"x y\"; k=\"open"},
   };
   for (const auto& [value, expected] : cases) {
     HeaderField field("Content-Type: " + value + "\n");

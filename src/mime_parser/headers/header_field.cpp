@@ -94,21 +94,24 @@ std::string withoutComments(std::string_view text) {
   return clean;
 }
 
-// The main value, and then what begins with a semicolon, or with a fold before a parameter.
+// The main value, and then the parameters, each with the semicolon or, where that is missing, the
+// fold before it.
 std::vector<std::string> splitItems(std::string_view text) {
   std::vector<std::string> items(1);
-  bool afterBreak = false;
+  bool hasText = false;  // the last item, besides its semicolon
   walk(text, [&](std::string_view piece, bool) {
-    const bool lineBreak = isBreak(piece.front());
     bool begins = piece == ";";
-    if (lineBreak && !afterBreak && piece.data() != text.data()) {
+    if (isBreak(piece.front()) && hasText) {
       std::string_view line(piece.data(), text.data() + text.size() - piece.data());
       takeWhile(line, isBreak);
       takeWhile(line, isBlank);
       begins = !line.empty() && isTokenByte(line.front()) && !paramNameOf(line).empty();
     }
-    afterBreak = lineBreak;
-    if (begins) items.emplace_back();
+    if (begins) {
+      items.emplace_back();
+      hasText = false;
+    }
+    hasText |= piece != ";" && !IsSpace(piece.front());
     items.back() += piece;
   });
   return items;
@@ -184,15 +187,11 @@ void HeaderField::setParam(std::string_view name, std::string_view value) {
   item.append(quote).append(value).append(quote);
 
   std::vector<std::string> items = splitItems(TrimEnd(rawValue(), IsSpace));
-  const auto isNamed = [&](const std::string& each) { return isItemNamed(each, name); };
-  const auto first = std::find_if(items.begin() + 1, items.end(), isNamed);
-  const std::size_t place = first - items.begin();
-  items.erase(std::remove_if(first, items.end(), isNamed), items.end());
-  items.insert(items.begin() + place, item);
-  rewrite(items);
-  if (hasParam(name)) return;
-  // What stands before it can't be read.
-  items.erase(items.begin() + place);
+  std::erase_if(items, [&](const std::string& each) {
+    return &each != &items.front() && isItemNamed(each, name);
+  });
+  // Behind a parameter that can't be read, this one couldn't be either.
+  if (items.size() > 1 && !items[1].starts_with(';')) items[1].insert(0, ";");
   items.insert(items.begin() + 1, item);
   rewrite(items);
 }
