@@ -2,7 +2,6 @@
 
 #include <stdexcept>
 
-#include <oxu/host/explain.h>
 #include <oxu/network_services/http/http_errors.h>
 
 namespace oxu::host {

@@ -11,6 +11,7 @@
 
 #include <mutex>
 
+#include <oxu/host/explain.h>
 #include <oxu/network_services/http/http_client.h>
 #include <oxu/network_services/tls/https_errors.h>
 #include <oxu/runtime/implements.h>
