@@ -84,6 +84,9 @@ TEST(Host, EndsInAForkedProcessWithoutTouchingTheParents) {
   if (child == 0) {
     alarm(20);
     host.reset();
+#ifdef __SANITIZE_THREAD__  // which allows no new threads here
+    _exit(0);
+#endif
     const bool has_its_own = Host().Get<ITimer>().get() != nullptr;
     _exit(has_its_own ? 0 : 1);
   }
