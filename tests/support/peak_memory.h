@@ -27,7 +27,7 @@ inline void ResetPeakMemory() { std::ofstream("/proc/self/clear_refs") << 5; }
 template <class Work>
 std::size_t MemoryTakenBy(Work work) {
   ResetPeakMemory();
-  const std::size_t before = PeakMemory();
+  [[maybe_unused]] const std::size_t before = PeakMemory();
   work();
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   return 0;
