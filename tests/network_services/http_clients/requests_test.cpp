@@ -99,7 +99,7 @@ TEST_P(EitherStack, LeavesNoCookieAndNoPasswordInMemory) {
     EXPECT_THAT(outcome->Get(), HasStatus(200));
     operation.reset();
     for (const std::string_view secret : {kCookie, kPassword, kBasic}) {
-      SCOPED_TRACE(secret);
+      SCOPED_TRACE(secret.substr(0, 4));             // all of it would be found
       WaitFor([&] { return !IsInMemory(secret); });  // the last thread lets go of it
     }
   }
