@@ -1,6 +1,7 @@
 #include "dns_client/system/lookup_threads.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <mutex>
 #include <set>
@@ -8,6 +9,7 @@
 
 #include <oxu/runtime/exception.h>
 
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/sync/thread.h"
 #include "oxu/runtime/trace/boundary.h"
 
@@ -27,11 +29,15 @@ class LookupThreads {
 
   void Start(std::shared_ptr<Lookup> lookup) {
     const std::lock_guard guard(mutex_);
-    if (!HasRoom()) return waiting_.push_back(std::move(lookup));
+    if (running_.size() >= kMostAwaited) {
+      crowded_ = true;  // before it counts: who is abandoned after that will look for waiting ones
+      if (!HasRoom()) return waiting_.push_back(std::move(lookup));
+    }
     StartThread(lookup);
   }
 
   void StartWaiting() {
+    if (!crowded_) return;  // without the lock, for the caller may be an I/O thread
     // Released without the lock: the end of a lookup may wait for a thread that wants it.
     std::vector<std::shared_ptr<Lookup>> taken;
     const std::lock_guard guard(mutex_);
@@ -40,6 +46,7 @@ class LookupThreads {
       if (!taken.back()->IsAbandoned()) StartThread(taken.back());
       waiting_.pop_front();
     }
+    crowded_ = !waiting_.empty();
   }
 
  private:
@@ -58,6 +65,7 @@ class LookupThreads {
 
   void StartThread(const std::shared_ptr<Lookup>& lookup) {
     const auto running = running_.insert(lookup.get()).first;
+    ScopeGuard not_started([&] { running_.erase(running); });
     const auto thread = std::make_shared<platform::Thread>();
     const platform::Error error = thread->Start([this, thread, lookup]() mutable {
       const LiveObject alive;
@@ -65,9 +73,8 @@ class LookupThreads {
       SetCurrentThreadDescription(u"dns lookup");
       Run(*thread, std::move(lookup));
     });
-    if (error == platform::kNoError) return;
-    running_.erase(running);
-    ThrowOsResult({error});
+    if (error != platform::kNoError) ThrowOsResult({error});
+    not_started.Dismiss();
   }
 
   void Run(platform::Thread& self, std::shared_ptr<Lookup> lookup) {
@@ -83,17 +90,19 @@ class LookupThreads {
 
   std::shared_ptr<Lookup> TakeNextOrRetire(Lookup& done) {
     const std::lock_guard guard(mutex_);
-    running_.erase(&done);
+    auto place = running_.extract(&done);
     if (waiting_.empty()) return nullptr;
     std::shared_ptr<Lookup> next = std::move(waiting_.front());
     waiting_.pop_front();
-    running_.insert(next.get());
+    place.value() = next.get();  // without memory, for nobody could be told that there is none
+    running_.insert(std::move(place));
     return next;
   }
 
   std::mutex mutex_;
   std::set<Lookup*> running_;  // one for each thread
   std::deque<std::shared_ptr<Lookup>> waiting_;
+  std::atomic<bool> crowded_ = false;  // false only while nobody waits
 };
 
 }  // namespace
