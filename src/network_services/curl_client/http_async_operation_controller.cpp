@@ -248,6 +248,8 @@ Controller::Turn Controller::FollowRedirect() {
 Controller::Turn Controller::ProxyAuthRetry() {
   if (stop_.IsStopRequested()) return Turn::kFinished;
   route_->ReportProxyFailure(outcome_.result, outcome_.response.StatusCode);
+  // It may be the server that is slow, and not the proxy.
+  if (outcome_.result == eTimeout && outcome_.may_be_carried_out) return Turn::kFinished;
   switch (route_->ProxyAuthRetry(outcome_.result, outcome_.response, [&](const auto& proxy) {
     return GetProxyAuthenticationAsync(proxy);
   })) {

@@ -445,13 +445,59 @@ TEST_F(Libcurl, SendsAgainWhatMetAConnectionThatTheServerWasEnding) {
   }
 }
 
+// It may have been carried out, even where the server hasn't read all of its body.
 TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
-  ScriptedServer server([](ScriptedServer::Connection& peer) { peer.ReadRequest(); });
-  for (const auto& [type, times] : {std::pair{RequestType::kPost, 1u}, {RequestType::kPut, 2u}}) {
+  const struct {
+    RequestType type;
+    std::size_t size, times;
+  } kCases[] = {
+      {RequestType::kPost, 3, 1}, {RequestType::kPost, 20'000'000, 1}, {RequestType::kPut, 3, 2}};
+  ScriptedServer server([](ScriptedServer::Connection& peer) { peer.ReadHead(); });
+  for (const auto& [type, size, times] : kCases) {
     const std::size_t before = server.Requests().size();
-    EXPECT_THAT(Send(MakeClient(), server.Url(), {.type = type, .body = "pay"}),
+    EXPECT_THAT(Send(MakeClient(), server.Url(), {.type = type, .body = std::string(size, 'a')}),
                 EndsWith(eUnexpectedNetworkError));
     EXPECT_EQ(server.Requests().size() - before, times);
+  }
+}
+
+// A stream that is reset is a server's word on one request, and not the end of its connection.
+TEST_F(Libcurl, SendsAgainOverHttp2OnlyWhatMetAnEndingConnection) {
+  const auto frame = [](char type, char flags, const std::string& stream, std::string payload) {
+    const std::string size{'\0', '\0', char(payload.size())};
+    return size + type + flags + stream + payload;
+  };
+  ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  tls.alpn = "h2";
+  HttpClientConfig config = Config();
+  config.httpProtocolVersion = kHttp2;
+  for (const bool ends : {false, true}) {
+    std::atomic<int> requests = 0;
+    ScriptedServer server(tls, [&](ScriptedServer::Connection& peer) {
+      peer.ReadUntil("SM\r\n\r\n");
+      peer.Send(frame(4, 0, std::string(4, '\0'), ""));
+      for (std::string head; (head = peer.Read(9)).size() == 9;) {
+        const auto byte = [&](int at) { return static_cast<unsigned char>(head[at]); };
+        peer.Read(byte(0) << 16 | byte(1) << 8 | byte(2));
+        const bool ends_request = byte(3) <= 1 && (byte(4) & 1) != 0;
+        if (!ends_request) continue;
+        const std::string stream = head.substr(5);
+        if (++requests != 2) {
+          peer.Send(frame(1, 5, stream, "\x88"));  // ":status: 200", and that is all
+        } else if (ends) {
+          return;
+        } else {
+          peer.Send(frame(3, 0, stream, std::string("\0\0\0\2", 4)));
+        }
+      }
+    });
+    const Client client = MakeClient(config);
+    const auto post = [&] {
+      return Send(client, server.Url(), {.type = RequestType::kPost, .body = "pay"});
+    };
+    EXPECT_THAT(post(), HasStatus(200));
+    EXPECT_EQ(post().result, ends ? sOk : eUnexpectedNetworkError);
+    EXPECT_EQ(requests, ends ? 3 : 2);
   }
 }
 
@@ -576,6 +622,21 @@ TEST_F(LibcurlProxies, TriesOneAfterTheOtherAndReportsEach) {
   provider_->proxies = {};
   EXPECT_THAT(Send(MakeClient(), "http://127.0.0.1:" + closed.text()), EndsWith(eCouldntConnect));
   EXPECT_THAT(provider_->outcomes.Take(), ElementsAre(std::pair(0, eProxyUnreachable)));
+}
+
+// A server that is merely slow may carry it out yet.
+TEST_F(LibcurlProxies, GivesNoPostToTheNextProxyThatTheFirstHasTaken) {
+  ScriptedServer silent([](ScriptedServer::Connection& peer) {
+    peer.ReadRequest();
+    peer.WaitForClose();
+  });
+  ScriptedServer working(AnswerWith(200));
+  provider_->proxies = {ProxyAt(silent.port()), ProxyAt(working.port())};
+  const auto send = [&](RequestType type) {
+    return Send(MakeClient(), kUrl, {.type = type, .body = "pay", .timeout_ms = 1000});
+  };
+  EXPECT_THAT(send(RequestType::kPost), EndsWith(eTimeout));
+  EXPECT_THAT(send(RequestType::kPut), HasStatus(200));
 }
 
 TEST_F(LibcurlProxies, GoesDirectlyUnlessTheUserNamedAProxyThatIsOfNoUse) {
@@ -716,6 +777,20 @@ TEST_F(LibcurlProxies, TriesARefusedPasswordOnceAndTellsOfAGoodOne) {
   }
   EXPECT_THAT(provider_->prompts.Take(), ElementsAre());
   EXPECT_EQ(provider_->outcomes.Take().back(), std::pair(int{proxy.port()}, sOk));
+}
+
+TEST_F(LibcurlProxies, TriesAPasswordAtEachProxyThatThePromptNamesItFor) {
+  ScriptedServer strict(AnswerWith(407, "", "Proxy-Authenticate: Basic realm=r\r\n"));
+  ScriptedServer working(WantsBasic());
+  provider_->proxies = {ProxyAt(strict.port()), ProxyAt(working.port())};
+  provider_->has_prompt = true;
+  const Pending request = Start(MakeClient(), kUrl);
+  for (const int port : {strict.port(), strict.port(), working.port()}) {
+    const Provider::Prompt prompt = provider_->prompts.WaitForOne();
+    EXPECT_EQ(prompt.proxy.proxyPort, port);
+    prompt.callbacks->CompleteSuccess(ProxyAt(port, kProxyAuthBasic, u"alice", u"secret"));
+  }
+  EXPECT_EQ(request.Get().body, "let in");
 }
 
 TEST_F(Libcurl, AsksTheErrorHandlerOfTheOldestFactory) {

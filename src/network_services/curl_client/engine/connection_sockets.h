@@ -33,10 +33,16 @@ class ConnectionSockets {
       return oxu::platform::GetLocalPort(socket) == local_port && oxu::platform::IsReadable(socket);
     });
   }
-  void Acknowledge(std::uint16_t local_port) const {
-    for (const int socket : sockets_) {
-      if (oxu::platform::GetLocalPort(socket) == local_port) oxu::platform::Acknowledge(socket);
-    }
+  // One with this port of ours; -1 when there is none.
+  int Find(std::uint16_t local_port) const {
+    const auto found = std::find_if(sockets_.rbegin(), sockets_.rend(), [&](int socket) {
+      return oxu::platform::GetLocalPort(socket) == local_port;
+    });
+    return found == sockets_.rend() ? -1 : *found;
+  }
+  // Nothing happens when libcurl has closed it meanwhile.
+  void Acknowledge(int socket) const {
+    if (sockets_.contains(socket)) oxu::platform::Acknowledge(socket);
   }
 
  private:

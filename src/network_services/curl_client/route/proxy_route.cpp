@@ -289,16 +289,17 @@ std::string ProxyRoute::MakeToken(const ProxySettings& proxy) {
 }
 
 void ProxyRoute::RememberRefusal(const ProxySettings& proxy) {
-  if (HasCredentials(proxy)) refused_.push_back(RecordOf(proxy).credentials);
+  if (HasCredentials(proxy)) refused_.push_back(RecordOf(proxy));
 }
 
 bool ProxyRoute::WasRefused(const ProxySettings& proxy) const {
   if (!HasCredentials(proxy)) return false;
   const auto [name, password] = GetPlaintextAuth(log_.tracer(), sources_.cryptor, proxy.proxyAuth);
-  const string_t user = text::ToUtf8(name);
+  const string_t host = text::ToUtf8(proxy.proxyHost), user = text::ToUtf8(name);
   const secure_string_t secret = ToSecureUtf8({password.data(), password.size()});
-  return std::ranges::any_of(refused_, [&](const PlainCredentials& refused) {
-    return refused.userName == user && refused.password == secret;
+  return std::ranges::any_of(refused_, [&](const CurlProxyRecord& refused) {
+    return refused.host == ToView(host) && refused.port == proxy.proxyPort &&
+           refused.credentials.userName == user && refused.credentials.password == secret;
   });
 }
 

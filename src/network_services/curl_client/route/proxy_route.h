@@ -105,7 +105,7 @@ class ProxyRoute {
   std::size_t index_ = 0;
   std::string token_;          // made for the next transfer
   std::string no_ticket_for_;  // "user@proxy", which is not worth another wait
-  std::vector<PlainCredentials> refused_;
+  std::vector<CurlProxyRecord> refused_;
 };
 
 }  // namespace network_services::http_client

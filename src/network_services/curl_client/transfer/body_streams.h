@@ -33,7 +33,6 @@ class BodyStreams {
   // held to it.
   std::uint64_t Announce(std::optional<std::uint64_t> given);
   std::uint64_t announced() const { return announced_; }
-  std::uint64_t left() const { return left_; }  // not yet read
 
   // Fills the buffer unless the announced size ends. Nothing after a failure, and when the input
   // ends before.

@@ -33,10 +33,11 @@ bool UsesIdentity(const PlainCredentials& credentials) {
   return credentials.type == kProxyAuthNtlm || credentials.type == kProxyAuthNegotiate;
 }
 
-// What libcurl ends with when the connection goes while it is in use.
+// What libcurl ends with when the connection goes while it is in use: over HTTP/2 with
+// CURLE_PARTIAL_FILE, since CURLE_HTTP2_STREAM is the server's word on this request alone.
 bool IsBrokenConnection(int code) {
   return code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR || code == CURLE_GOT_NOTHING ||
-         code == CURLE_HTTP2 || code == CURLE_HTTP2_STREAM;
+         code == CURLE_HTTP2 || code == CURLE_PARTIAL_FILE;
 }
 
 // libcurl waits for winbind, and so perhaps for its domain, on the thread that drives the
@@ -263,7 +264,9 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
     return CURL_PREREQFUNC_ABORT;
   }
   latest_movement_ = Clock::now();
-  local_port_ = static_cast<std::uint16_t>(local_port);
+  if (tls_ && !on_kept_connection_) {
+    new_socket_ = processor().sockets().Find(static_cast<std::uint16_t>(local_port));
+  }
   outcome_.endpoint = ToEndpoint(remote, request_.url.port);
   if (const auto own = ToEndpoint(local, local_port); !own.empty()) outcome_.local_endpoint = own;
   Report(ConnectionEvent::kConnected, "Connected!");
@@ -286,8 +289,7 @@ bool Transfer::OnProgress(const HttpProgressInfo& progress) {
   progress_.Update(progress);
   if (!latest_movement_) return true;
   // Many servers hold their first answer back until their session tickets are confirmed.
-  if (tls_ && !on_kept_connection_ && header_bytes_ == 0)
-    processor().sockets().Acknowledge(local_port_);
+  if (header_bytes_ == 0) processor().sockets().Acknowledge(new_socket_);
   const Clock::time_point now = Clock::now();
   if (progress != latest_progress_ || header_bytes_ != latest_header_bytes_ ||
       (tls_ && tls_->paused())) {
@@ -323,6 +325,7 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 void Transfer::CollectOutcome(int code) {
   outcome_.code = code;
   outcome_.result = Judge(code);
+  outcome_.may_be_carried_out = latest_movement_ && request_.type == RequestType::kPost;
   outcome_.met_ending_connection =
       abort_ == Abort::kSpoiltConnection || (IsBrokenConnection(code) && MayBeSentAgain());
   if (tls_) outcome_.result = tls_->Finish(outcome_.result);
@@ -351,12 +354,12 @@ void Transfer::CollectOutcome(int code) {
 }
 
 // A server may end a new connection too, with its answer still in its buffer or on its way while we
-// send. But a POST that it has got whole, and so may have carried out, must not reach it again.
+// send. It may have carried the request out by then, even without reading its body: a POST must not
+// reach it again, except where the connection had been idle, and so was due to end.
 bool Transfer::MayBeSentAgain() const {
   if (on_kept_connection_ && header_bytes_ == 0) return true;
   const bool answered = handles_.GetNumber(CURLINFO_RESPONSE_CODE) >= 200;
-  const bool repeatable = request_.type != RequestType::kPost || request_.bodies.left() > 0;
-  return latest_movement_ && !answered && repeatable;
+  return latest_movement_ && !answered && request_.type != RequestType::kPost;
 }
 
 result_t Transfer::Judge(int code) const {

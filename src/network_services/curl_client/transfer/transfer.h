@@ -26,6 +26,7 @@ struct TransferOutcome {
   oxu::optional_t<oxu::ip_endpoint_t> local_endpoint;
   bool http2 = false;
   bool met_ending_connection = false;  // no answer came; another connection may have more luck
+  bool may_be_carried_out = false;     // whatever came of it, and must not be twice
 };
 
 // Whether the request goes on to where this answer points.
@@ -97,7 +98,7 @@ class Transfer final : public IProcessorRequest,
 
   bool opened_socket_ = false;  // for the connection that is being made
   bool on_kept_connection_ = false;
-  std::uint16_t local_port_ = 0;
+  int new_socket_ = -1;  // that of a new TLS connection
   std::size_t header_bytes_ = 0;
   bool head_ended_ = false;
   Abort abort_ = Abort::kNone;
