@@ -1,5 +1,7 @@
 #include "network_services/proxy_settings/credential_encryption.h"
 
+#include "network_services/auth/credentials.h"
+
 namespace network_services {
 
 using namespace oxu;
@@ -19,10 +21,11 @@ void EncryptCredentials(IMemoryCryptor* cryptor, ProxyAuthentication& auth) {
 
 ProxyAuthentication DecryptCredentials(IMemoryCryptor& cryptor, ProxyAuthentication auth) {
   EncryptCredentials(&cryptor, auth);
+  const PlaintextAuth opened = GetPlaintextAuth(nullptr, &cryptor, auth);
   ProxyAuthentication plain;
   plain.authType = auth.authType;
-  plain.userName = wstring_t(cryptor.DecryptWideString(auth.encryptedUserName));
-  plain.password = cryptor.DecryptWideString(auth.encryptedPassword);
+  plain.userName = opened.userName;
+  plain.password = opened.password;
   return plain;
 }
 

@@ -10,7 +10,8 @@ namespace network_services {
 // Without a cryptor nothing changes.
 void EncryptCredentials(oxu::IMemoryCryptor* cryptor, ProxyAuthentication& auth);
 
-// The same credentials in the plain fields alone.
+// The same credentials in the plain fields alone. Raises ePasswordInvalid when another process has
+// encrypted them.
 ProxyAuthentication DecryptCredentials(oxu::IMemoryCryptor& cryptor, ProxyAuthentication auth);
 
 }  // namespace network_services

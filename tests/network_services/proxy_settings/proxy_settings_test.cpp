@@ -64,10 +64,12 @@ struct BlockingPrompt : Implements<IProxyAuthenticationCallback> {
   result_t PromptAuthentication(std::uint32_t, ProxySettings* proxy) override {
     thread = std::this_thread::get_id();
     proxy->proxyAuth.password = u"typed";
+    if (is_foreign) proxy->proxyAuth.encryptedUserName[0] ^= 1;
     return result;
   }
 
   result_t result = sOk;
+  bool is_foreign = false;  // has the name as if another process had encrypted it
   std::thread::id thread;
 };
 
@@ -296,7 +298,12 @@ TEST_F(ProxyTest, AsksOnceForAllWhoAskMeanwhile) {
     EXPECT_THAT(askers[i]->results, testing::ElementsAre(sOk));
     EXPECT_EQ(Describe(askers[i]->answer), "user:pw@proxy:3128");
   }
+  const auto late = MakeObject<Callbacks>();
+  ObjectPtr<ITaskHandle> operation;
+  ASSERT_EQ(provider->GetProxyAuthenticationAsync(Proxy(), late.get(), operation.Ref()), sOk);
+  EXPECT_EQ(Describe(late->answer), "user:pw@proxy:3128");
 
+  provider->UpdateProxy(u"http://a.test", Proxy(u"user", u"pw"), eProxyAccessDenied);
   ask();
   for (const auto& operation : operations) EXPECT_EQ(operation->Cancel(), sOk);
   EXPECT_EQ(prompt->cancels, 1);
@@ -402,6 +409,8 @@ TEST_F(ProxyTest, ServesOlderCallersInTheClear) {
   EXPECT_EQ(adapter->PromptProxyAuth(&proxy), sOk);
   EXPECT_EQ(Narrow(proxy.proxyAuth.username) + ":" + Narrow(proxy.proxyAuth.password),
             "user:typed");
+  prompt->is_foreign = true;
+  EXPECT_EQ(adapter->PromptProxyAuth(&proxy), ePasswordInvalid);
 }
 
 }  // namespace
