@@ -84,10 +84,16 @@ ProxySettings ParseProxy(const Variable& variable) {
     ThrowCheckResultFailedWithMessage(result, "The proxy in " + variable.name + " " + why);
   };
 
-  const std::string url =
+  std::string url =
       variable.value.find("://") == std::string::npos ? "http://" + variable.value : variable.value;
   // A "@" of the password would cut it in two, and a part of it would go out as the user's name.
   if (std::ranges::count(url, '@') > 1) refuse(eInvalidArgument, "has more than one \"@\"");
+  // A password without a user logs nobody on, but the proxy may not ask.
+  const std::size_t authority = url.find("://") + 3;
+  const std::size_t sign = url.find('@');
+  if (url.substr(authority).starts_with(':') && sign < url.find_first_of("/?#", authority)) {
+    url.erase(authority, sign + 1 - authority);
+  }
   const std::optional<network::UrlParts> parts = Split(url);
   if (!parts || HasControlCharacter(url) || parts->host.contains(' ')) {
     refuse(eInvalidArgument, "is no URL");
