@@ -14,7 +14,8 @@ inline constexpr std::uint32_t eBinaryWholeMessage = 0x00400000;
 // is eOutOfMemory: a few bytes can ask for a large record.
 inline constexpr std::uint32_t kMostMessageMemory = 256 << 20;
 
-// A byte range without room refers to the message's bytes, which must outlive it.
+// A byte range without room refers to the message's bytes, which must outlive it. A stream that
+// holds the message has to give them in one piece.
 inline constexpr std::uint32_t eBinaryMayReference = 0x00800000;
 
 }  // namespace oxu
