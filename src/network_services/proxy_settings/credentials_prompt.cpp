@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "network_services/proxy_settings/credential_encryption.h"
@@ -130,6 +131,14 @@ class BlockingPrompt : public Implements<IRunnable> {
 
 }  // namespace
 
+namespace {
+
+bool NamesUser(const ProxySettings& proxy) {
+  return !proxy.proxyAuth.userName.empty() || !proxy.proxyAuth.encryptedUserName.empty();
+}
+
+}  // namespace
+
 class SharedQuestion : public Implements<IAsyncPromptCallbacks> {
  public:
   // False when it has been answered.
@@ -151,8 +160,17 @@ class SharedQuestion : public Implements<IAsyncPromptCallbacks> {
     prompt->Cancel();  // nobody may be left who wants to know
   }
 
+  std::optional<ProxySettings> answer() {
+    const std::lock_guard guard(mutex_);
+    return answer_;
+  }
+  void ForgetAnswer() {
+    const std::lock_guard guard(mutex_);
+    answer_.reset();
+  }
+
   result_t CompleteSuccess(const ProxySettings& settings) override {
-    for (const auto& asker : End()) asker->CompleteSuccess(settings);
+    for (const auto& asker : End(settings)) asker->CompleteSuccess(settings);
     return sOk;
   }
   result_t CompleteError(result_t error) override {
@@ -190,9 +208,10 @@ class SharedQuestion : public Implements<IAsyncPromptCallbacks> {
     if (prompt) prompt->Cancel();
   }
 
-  Askers End() {
+  Askers End(std::optional<ProxySettings> answer = {}) {
     ObjectPtr<ITaskHandle> prompt;
     const std::lock_guard guard(mutex_);
+    if (!ended_ && answer && NamesUser(*answer)) answer_ = std::move(answer);
     ended_ = true;
     prompt.swap(prompt_);
     return std::exchange(askers_, {});
@@ -200,6 +219,7 @@ class SharedQuestion : public Implements<IAsyncPromptCallbacks> {
 
   std::mutex mutex_;
   bool ended_ = false;
+  std::optional<ProxySettings> answer_;
   Askers askers_;
   ObjectPtr<ITaskHandle> prompt_;
 };
@@ -212,12 +232,20 @@ ObjectPtr<ITaskHandle> CredentialsPrompts::Ask(IServiceLocator* locator, ITracer
                                                IAsyncPromptCallbacks* callbacks) {
   const auto asker = Object<PromptOperation>::New(tracer, cryptor, callbacks);
   ObjectPtr<SharedQuestion> question;
+  std::optional<ProxySettings> known;
   {
     const std::lock_guard guard(mutex_);
     ObjectPtr<SharedQuestion>& latest = questions_[{proxy.proxyHost, proxy.proxyPort}];
     if (latest && latest->Join(asker)) return asker;
-    latest = question = Object<SharedQuestion>::New();
-    question->Join(asker);
+    if (latest && !NamesUser(proxy)) known = latest->answer();
+    if (!known) {
+      latest = question = Object<SharedQuestion>::New();
+      question->Join(asker);
+    }
+  }
+  if (known) {
+    asker->CompleteSuccess(*known);
+    return asker;
   }
   try {
     question->SetPrompt(StartCredentialsPrompt(locator, tracer, cryptor, proxy, question.get()));
@@ -227,6 +255,17 @@ ObjectPtr<ITaskHandle> CredentialsPrompts::Ask(IServiceLocator* locator, ITracer
     throw;
   }
   return asker;
+}
+
+void CredentialsPrompts::ForgetAnswer(const ProxySettings& proxy) {
+  const std::lock_guard guard(mutex_);
+  const auto found = questions_.find({proxy.proxyHost, proxy.proxyPort});
+  if (found != questions_.end()) found->second->ForgetAnswer();
+}
+
+void CredentialsPrompts::ForgetAnswers() {
+  const std::lock_guard guard(mutex_);
+  for (const auto& [proxy, question] : questions_) question->ForgetAnswer();
 }
 
 ObjectPtr<ITaskHandle> StartCredentialsPrompt(IServiceLocator* locator, ITracer* tracer,

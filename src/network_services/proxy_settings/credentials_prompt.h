@@ -26,7 +26,8 @@ oxu::ObjectPtr<oxu::ITaskHandle> StartCredentialsPrompt(oxu::IServiceLocator* lo
 
 class SharedQuestion;
 
-// The same, but once for each proxy at a time: who asks meanwhile hears that answer too.
+// The same, but once for each proxy at a time: who asks meanwhile hears that answer too. So does
+// who asks later and has nothing to show, until the answer is forgotten: his request was under way.
 class CredentialsPrompts {
  public:
   CredentialsPrompts();
@@ -36,6 +37,10 @@ class CredentialsPrompts {
   oxu::ObjectPtr<oxu::ITaskHandle> Ask(oxu::IServiceLocator* locator, oxu::ITracer* tracer,
                                        oxu::IMemoryCryptor* cryptor, const ProxySettings& proxy,
                                        IAsyncPromptCallbacks* callbacks);
+
+  // The answers that have been given: of one proxy, because they were refused, or all.
+  void ForgetAnswer(const ProxySettings& proxy);
+  void ForgetAnswers();
 
  private:
   using ProxyAddress = std::pair<oxu::wstring_t, std::uint16_t>;

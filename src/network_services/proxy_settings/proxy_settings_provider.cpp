@@ -51,6 +51,7 @@ result_t ProxySettingsProvider::UpdateProxy(const wstring_t&, const ProxySetting
     if (outcome == sOk) {
       Remember(proxy);
     } else if (outcome == eProxyAccessDenied) {
+      prompts_.ForgetAnswer(proxy);
       const std::lock_guard guard(mutex_);
       credentials_.erase({proxy.proxyHost, proxy.proxyPort});
     }
@@ -59,6 +60,7 @@ result_t ProxySettingsProvider::UpdateProxy(const wstring_t&, const ProxySetting
 
 result_t ProxySettingsProvider::InvalidateCache() {
   Trace(tracer_, kTraceInfo) << "-> InvalidateCache";
+  prompts_.ForgetAnswers();
   const std::lock_guard guard(mutex_);
   credentials_.clear();
   return sOk;
