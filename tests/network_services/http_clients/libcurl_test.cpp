@@ -779,6 +779,17 @@ TEST_F(LibcurlProxies, TriesARefusedPasswordOnceAndTellsOfAGoodOne) {
   EXPECT_EQ(provider_->outcomes.Take().back(), std::pair(int{proxy.port()}, sOk));
 }
 
+TEST_F(LibcurlProxies, AsksNoPromptForEverThatNamesNobody) {
+  ScriptedServer proxy(WantsBasic());
+  provider_->proxies = {ProxyAt(proxy.port())};
+  provider_->has_prompt = true;
+  const Pending request = Start(MakeClient(), kUrl);
+  for (int times = 0; times < 2; ++times) {
+    provider_->prompts.WaitForOne().callbacks->CompleteSuccess(ProxyAt(proxy.port()));
+  }
+  EXPECT_THAT(request.Get(), HasStatus(407));
+}
+
 TEST_F(LibcurlProxies, TriesAPasswordAtEachProxyThatThePromptNamesItFor) {
   ScriptedServer strict(AnswerWith(407, "", "Proxy-Authenticate: Basic realm=r\r\n"));
   ScriptedServer working(WantsBasic());

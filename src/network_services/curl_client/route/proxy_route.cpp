@@ -220,6 +220,8 @@ bool ProxyRoute::OnPromptAnswered(const ProxySettings& settings) {
     log_(kTraceWarning) << ": Async prompt returns what was refused";
     return OnPromptFailed(eProxyAccessDenied);
   }
+  // One that names nobody may help once, when the user has got a ticket meanwhile.
+  if (!HasCredentials(settings)) refused_.push_back({RecordOf(settings).host, settings.proxyPort});
   resolved_[index_] = working_[index_] = settings;
   no_ticket_for_.clear();
   log_(kTraceInfo) << ": Proxy settings has been updated via async prompt, try next proxy: "
@@ -293,8 +295,9 @@ void ProxyRoute::RememberRefusal(const ProxySettings& proxy) {
 }
 
 bool ProxyRoute::WasRefused(const ProxySettings& proxy) const {
-  if (!HasCredentials(proxy)) return false;
-  const auto [name, password] = GetPlaintextAuth(log_.tracer(), sources_.cryptor, proxy.proxyAuth);
+  const auto [name, password] =
+      HasCredentials(proxy) ? GetPlaintextAuth(log_.tracer(), sources_.cryptor, proxy.proxyAuth)
+                            : PlaintextAuth();
   const string_t host = text::ToUtf8(proxy.proxyHost), user = text::ToUtf8(name);
   const secure_string_t secret = ToSecureUtf8({password.data(), password.size()});
   return std::ranges::any_of(refused_, [&](const CurlProxyRecord& refused) {
