@@ -368,7 +368,10 @@ constexpr bool Meets(const FieldEntry& field, const FieldEntry& other) {
   if (name == "unique_id") return true;
   if (&field == &other || !name.starts_with(other.name)) return false;
   name.remove_prefix(std::string_view(other.name).size());
-  const std::uint32_t flags = other.EffectiveFlags();
+  // Not EffectiveFlags(): under the sanitizers the test of a pointer is no constant.
+  const bool is_extended = other.flags & kFieldHasExtension ||
+                           (other.flags & kFieldLowPartMask) == kFieldOnlyExtended;
+  const std::uint32_t flags = is_extended ? other.detail.extension->flags : other.flags;
   return name.empty() ||
          (name == "_type" && (other.type == kTypeVariant || other.type == kTypeAny)) ||
          (name == "_initialized" && flags & kFieldIsOptional) ||
