@@ -16,6 +16,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   Part root;
   if (oxu::Failed(oxu::Guarded([&] { root = services.Build(source); }))) return 0;
   const Part tnef = PartsOf(root).at(0);
+  ObjectPtr<IMimeContainer> container;
+  if (oxu::Failed(oxu::QueryInterface(tnef.get(), container))) return 0;  // damaged, so a leaf
 
   std::size_t choice = size;
   for (int round = 0; round < 2; ++round) {
