@@ -70,7 +70,7 @@ result_t KeyValueService::GetValue(byte_range_t key, data_storage::Buffer* value
 result_t KeyValueService::SetValue(byte_range_t key, byte_range_t value) {
   const std::lock_guard lock(mutex_);
   const result_t result = Run([&](auto& storage) { return storage.Set(key, value); });
-  if (storage_ && Succeeded(result)) {
+  if (Succeeded(result)) {
     unwritten_.erase(ToText(key));
   } else {
     unwritten_[ToText(key)] = ToText(value);

@@ -13,6 +13,7 @@
 #include "oxu/runtime/sync/thread_priority.h"
 #include "sqlite_loader/binding.h"
 #include "support/killed_processes.h"
+#include "support/killed_writers.h"
 #include "support/small_disk.h"
 #include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
@@ -375,35 +376,13 @@ TEST_F(KeyValueStorageTest, RefusesAnUnknownJournalMode) {
 }
 
 TEST_F(KeyValueStorageTest, KilledWritersLoseNothing) {
-  constexpr int kWriters = 3, kKeys = 40;
-  struct Journal {
-    std::atomic<int> begun[kWriters][kKeys], stored[kWriters][kKeys], refused;
-  };
-  KilledProcesses<Journal> processes;
-  Journal& journal = processes.journal();
-  const auto name = [](int writer, int key) { return std::to_string(writer * kKeys + key); };
-  EXPECT_GT(processes.Run(kWriters,
-                          [&](int writer) {
-                            const auto storage = Open();
-                            for (int key = 0;; key = (key + 1) % kKeys) {
-                              const int version = ++journal.begun[writer][key];
-                              if (Set(storage, name(writer, key), std::to_string(version)) == sOk) {
-                                journal.stored[writer][key] = version;
-                              } else {
-                                ++journal.refused;
-                              }
-                            }
-                          }),
-            0);
-  const auto storage = Open();
-  for (int writer = 0; writer < kWriters; ++writer) {
-    for (int key = 0; key < kKeys; ++key) {
-      const int version = std::atoi(Get(storage, name(writer, key)).c_str());
-      EXPECT_GE(version, journal.stored[writer][key]);
-      EXPECT_LE(version, journal.begun[writer][key]);
-    }
-  }
-  EXPECT_EQ(journal.refused, 0);
+  ExpectKilledWritersLoseNothing(
+      [&] {
+        return [storage = Open()](const std::string& key, const std::string& value) {
+          return Set(storage, key, value) == sOk;
+        };
+      },
+      [&] { return [storage = Open()](const std::string& key) { return Get(storage, key); }; });
   EXPECT_EQ(Sql(file_, "pragma integrity_check;"), "ok");
 }
 

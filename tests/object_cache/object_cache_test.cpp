@@ -11,6 +11,7 @@
 #include "object_cache/sqlite/sql_table.h"
 #include "sqlite_loader/connection.h"
 #include "support/killed_processes.h"
+#include "support/killed_writers.h"
 #include "support/small_disk.h"
 #include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
@@ -313,35 +314,16 @@ TEST_F(CacheTest, AFullDiskIsNoDamage) {
 }
 
 TEST_F(CacheTest, KilledProcessesLoseNothing) {
-  constexpr int kWriters = 3, kKeys = 40;
-  struct Journal {
-    std::atomic<int> begun[kWriters][kKeys], stored[kWriters][kKeys], refused;
-  };
-  KilledProcesses<Journal> processes;
-  Journal& journal = processes.journal();
-  const auto name = [](int writer, int key) { return std::to_string(writer * kKeys + key); };
-  EXPECT_GT(processes.Run(kWriters,
-                          [&](int writer) {
-                            if (Open() != sOk) return void(++journal.refused);
-                            for (int key = 0;; key = (key + 1) % kKeys) {
-                              const int version = ++journal.begun[writer][key];
-                              if (Set(name(writer, key), std::to_string(version)) == sOk) {
-                                journal.stored[writer][key] = version;
-                              } else {
-                                ++journal.refused;
-                              }
-                            }
-                          }),
-            0);
-  ASSERT_EQ(Open(), sOk);
-  for (int writer = 0; writer < kWriters; ++writer) {
-    for (int key = 0; key < kKeys; ++key) {
-      const int version = std::atoi(Get(name(writer, key)).c_str());
-      EXPECT_GE(version, journal.stored[writer][key]);
-      EXPECT_LE(version, journal.begun[writer][key]);
-    }
-  }
-  EXPECT_EQ(journal.refused, 0);
+  ExpectKilledWritersLoseNothing(
+      [&] {
+        return [this, opened = Open()](const std::string& key, const std::string& value) {
+          return opened == sOk && Set(key, value) == sOk;
+        };
+      },
+      [&] {
+        EXPECT_EQ(Open(), sOk);
+        return [this](const std::string& key) { return Get(key); };
+      });
 }
 
 TEST_F(CacheTest, ProcessesThatStartOnADamagedFileKeepEachOthersRecords) {
