@@ -1,10 +1,13 @@
 #include "platform/files/file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <csignal>
+#include <cstdio>
 #include <fstream>
 #include <limits>
 #include <set>
@@ -303,6 +306,30 @@ TEST_F(FileTest, OpenNeverHangsOnAPipe) {
   ASSERT_EQ(mkfifo((folder.path() / "pipe").c_str(), 0600), 0);
   File file;
   EXPECT_EQ(file.Open(folder.Name("pipe"), kAccessRead | kShareAll, kOpenExisting), kNoError);
+}
+
+// An open waits for the end of a lease, and must not wait for the pipe that then stands there.
+TEST_F(FileTest, OpenNeverHangsOnAPipeInPlaceOfALeasedFile) {
+  const std::u16string path = folder.Write("file", "");
+  const std::string name = folder.path() / "file";
+  const std::string pipe = folder.path() / "pipe";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const File holder(open(name.c_str(), O_RDONLY | O_CLOEXEC));
+  // The system tells the holder with a signal, which must not end the test.
+  fcntl(holder.descriptor(), F_SETSIG, SIGURG);
+  std::atomic<bool> over = false;
+  const std::jthread planter([&] {
+    for (int i = 0; i < 5000; ++i) {
+      fcntl(holder.descriptor(), F_SETLEASE, F_WRLCK);
+      renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, pipe.c_str(), RENAME_EXCHANGE);
+    }
+    fcntl(holder.descriptor(), F_SETLEASE, F_UNLCK);
+    over = true;
+  });
+  while (!over) {
+    File file;
+    EXPECT_EQ(file.Open(path, kAccessRead | kShareAll, kOpenExisting), kNoError);
+  }
 }
 
 TEST_F(FileTest, CreatedFilesAreTheOwnersAlone) {

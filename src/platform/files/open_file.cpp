@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "platform/errors/native_error.h"
 
 namespace oxu::platform {
@@ -88,16 +90,20 @@ bool StillNamed(const Place& place, const struct stat& opened) {
          named.st_ino == opened.st_ino;
 }
 
-// Never hangs on a pipe that nobody writes to.
+// Never hangs on a pipe that nobody writes to, also where one takes the place of a leased file.
 int OpenNative(const Place& place, const OpenRequest& request) {
-  const auto open_with = [&](int flags) {
-    return RetryInterrupted(
-        [&] { return openat(place.folder, place.name, flags | request.flags, request.mode); });
-  };
-  const int descriptor = open_with(O_NONBLOCK);
-  // Someone has a lease on the file, which the system asks back while we wait.
-  const bool is_leased = descriptor < 0 && errno == EWOULDBLOCK;
-  return is_leased && request.waits ? open_with(0) : descriptor;
+  constexpr useconds_t kLongestPause = 100'000;
+  constexpr useconds_t kPatience = 60'000'000;  // the system ends a lease after 45 seconds
+  useconds_t waited = 0;
+  for (useconds_t pause = 1000;; pause = std::min(2 * pause, kLongestPause)) {
+    const int descriptor = RetryInterrupted([&] {
+      return openat(place.folder, place.name, O_NONBLOCK | request.flags, request.mode);
+    });
+    const bool is_leased = descriptor < 0 && errno == EWOULDBLOCK;
+    if (!is_leased || !request.waits || waited >= kPatience) return descriptor;
+    usleep(pause);
+    waited += pause;
+  }
 }
 
 // False when another open file is in the way. Any other failure: the file system has no locks.
