@@ -74,6 +74,7 @@ TEST(AccessText, IsRefusedWhenItCannotBeKept) {
       {"D:(D;;FR;;;BU)(A;;FR;;;WD)", kNotSupported},                  // users can be others
       {"D:(D;;FR;;;S-1-22-2-8)(A;;FR;;;WD)", kNotSupported},          // members of two groups
       {"D:(A;;FR;;;S-1-22-1-7)(A;;FA;;;S-1-22-2-8)", kNotSupported},  // a member with his own entry
+      {"D:(A;;FR;;;S-1-22-2-8)(D;;FR;;;S-1-22-1-7)", kNotSupported},  // a member is allowed first
       {"D:(A;;FR;;;WD)S:(AU;SA;FA;;;WD)", kNotSupported},
       {"O:S-1-22-1-7D:(A;;FR;;;WD)", kNotSupported},
   };

@@ -196,7 +196,6 @@ Error Convert(const std::vector<Entry>& entries, AccessList* list) {
   if (others & ~own_group) return kNotSupported;  // most users are others
   *list = {{acl::kOwner, kRead | kWrite}, {acl::kOwningGroup, own_group}, {acl::kOthers, others}};
 
-  Rights of_groups = own_group;
   Rights of_anyone = own_group;
   for (const Entry& entry : entries) {
     const auto [who, id] = entry.account;
@@ -207,16 +206,15 @@ Error Convert(const std::vector<Entry>& entries, AccessList* list) {
     const Rights may = Judge(entries, {kEveryone, kUsers, entry.account});
     (*list)[{who == Who::kUser ? ACL_USER : ACL_GROUP, id}] = may;
     of_anyone |= may;
-    if (who == Who::kGroup) of_groups |= may;
   }
-  for (const Entry& entry : entries) {
-    const auto [who, id] = entry.account;
-    if (who == Who::kUser) {
-      const Rights lacking = of_groups & ~(*list)[{ACL_USER, id}];
-      if (lacking & ~DeniedTo(entries, entry.account)) return kNotSupported;
-    } else if (who == Who::kGroup) {
-      const Rights lacking = of_anyone & ~(*list)[{ACL_GROUP, id}];
-      if (lacking & DeniedTo(entries, entry.account)) return kNotSupported;
+  for (const Entry& group : entries) {
+    if (group.account.who != Who::kGroup) continue;
+    const Rights lacking = of_anyone & ~(*list)[{ACL_GROUP, group.account.id}];
+    if (lacking & DeniedTo(entries, group.account)) return kNotSupported;
+    for (const Entry& user : entries) {
+      if (user.account.who != Who::kUser) continue;
+      const Rights as_member = Judge(entries, {kEveryone, kUsers, user.account, group.account});
+      if (as_member & ~(*list)[{ACL_USER, user.account.id}]) return kNotSupported;
     }
   }
   if (list->size() > 3) (*list)[acl::kMask] = of_anyone;
