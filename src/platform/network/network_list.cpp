@@ -64,13 +64,15 @@ class SystemNetworkList final : public NetworkList {
 
   Error WaitForChange(Waitable& stop, std::uint32_t milliseconds) override {
     if (!services_->connected()) WatchServices();
-    // What came while the connection was asked lies in it and no longer signals.
-    if (services_->TakeSignals()) return kNoError;
-    std::vector<Waitable*> things = {&stop, &category_set_, changes_.signal()};
-    if (Waitable* const signal = services_->signal()) things.push_back(signal);
-    std::size_t which = 0;
-    if (const Error error = WaitForAny(things, &which, milliseconds)) return error;
-    if (which == 0) return kOperationAborted;
+    constexpr std::size_t kStop = 0, kServices = 3;
+    for (std::size_t which = kServices; which == kServices;) {
+      // What came while the connection was asked lies in it and no longer signals.
+      if (services_->TakeSignals()) return kNoError;
+      std::vector<Waitable*> things = {&stop, &category_set_, changes_.signal()};
+      if (Waitable* const signal = services_->signal()) things.push_back(signal);
+      if (const Error error = WaitForAny(things, &which, milliseconds)) return error;
+      if (which == kStop) return kOperationAborted;
+    }
     changes_.Reset();
     return kNoError;
   }

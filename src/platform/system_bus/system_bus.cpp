@@ -11,7 +11,10 @@ namespace {
 
 #define OXU_SYSTEM_BUS_FUNCTIONS(FUNCTION) \
   FUNCTION(sd_bus_open_system)             \
-  FUNCTION(sd_bus_flush_close_unref)       \
+  FUNCTION(sd_bus_set_method_call_timeout) \
+  FUNCTION(sd_bus_is_ready)                \
+  FUNCTION(sd_bus_wait)                    \
+  FUNCTION(sd_bus_close_unref)             \
   FUNCTION(sd_bus_get_fd)                  \
   FUNCTION(sd_bus_call)                    \
   FUNCTION(sd_bus_add_match)               \
@@ -60,6 +63,18 @@ struct ReleaseMessage {
   void operator()(sd_bus_message* message) const { Bus().sd_bus_message_unref(message); }
 };
 using Message = std::unique_ptr<sd_bus_message, ReleaseMessage>;
+
+constexpr std::uint64_t kPatience = 2'000'000;  // microseconds
+
+// The library's own calls would wait a minute and a half for a bus that doesn't introduce itself.
+bool BecomesReady(sd_bus* bus) {
+  int ready = 0;
+  while ((ready = Bus().sd_bus_is_ready(bus)) == 0) {
+    const int progress = Bus().sd_bus_process(bus, nullptr);
+    if (progress < 0 || (progress == 0 && Bus().sd_bus_wait(bus, kPatience) <= 0)) return false;
+  }
+  return ready > 0;
+}
 
 const BusValue& Nothing() {
   static const BusValue nothing;
@@ -131,18 +146,22 @@ const std::string& BusValue::key() const { return (parts.size() == 2 ? parts[0] 
 
 const BusValue& BusValue::value() const { return parts.size() == 2 ? parts[1] : Nothing(); }
 
-void SystemBus::Close::operator()(sd_bus* bus) const { Bus().sd_bus_flush_close_unref(bus); }
+void SystemBus::Close::operator()(sd_bus* bus) const { Bus().sd_bus_close_unref(bus); }
 
 SystemBus::SystemBus() {
   sd_bus* bus = nullptr;
   if (!Library::Load() || Bus().sd_bus_open_system(&bus) < 0) return;
   bus_.reset(bus);
-  signal_.emplace(Bus().sd_bus_get_fd(bus));
+  Bus().sd_bus_set_method_call_timeout(bus, kPatience);
+  if (BecomesReady(bus)) {
+    signal_.emplace(Bus().sd_bus_get_fd(bus));
+  } else {
+    bus_.reset();
+  }
 }
 
 std::optional<BusValue> SystemBus::Call(const BusObject& object, const char* operation,
                                         std::initializer_list<const char*> arguments) {
-  constexpr std::uint64_t kPatience = 2'000'000;  // microseconds
   if (!bus_) return std::nullopt;
   sd_bus_message* made = nullptr;
   if (Bus().sd_bus_message_new_method_call(bus_.get(), &made, object.service, object.path,
@@ -156,12 +175,9 @@ std::optional<BusValue> SystemBus::Call(const BusObject& object, const char* ope
   }
 
   sd_bus_message* received = nullptr;
-  const int result = Bus().sd_bus_call(bus_.get(), made, kPatience, nullptr, &received);
+  const int result = Bus().sd_bus_call(bus_.get(), made, 0, nullptr, &received);
   const Message answer(received);
-  if (result == -ETIMEDOUT) {
-    signal_.reset();
-    bus_.reset();
-  }
+  if (result == -ETIMEDOUT) Disconnect();
   BusValue values;
   if (result < 0 || !ReadParts(received, &values.parts)) return std::nullopt;
   return values;
@@ -173,7 +189,8 @@ void SystemBus::Watch(const char* rule) {
     *static_cast<bool*>(signalled) = true;
     return 0;
   };
-  Bus().sd_bus_add_match(bus_.get(), nullptr, rule, note, &signalled_);
+  const int result = Bus().sd_bus_add_match(bus_.get(), nullptr, rule, note, &signalled_);
+  if (result == -ETIMEDOUT) Disconnect();
 }
 
 bool SystemBus::TakeSignals() {
@@ -182,11 +199,15 @@ bool SystemBus::TakeSignals() {
   while ((more = Bus().sd_bus_process(bus_.get(), nullptr)) > 0) {
   }
   if (more < 0) {
-    signal_.reset();
-    bus_.reset();
+    Disconnect();
     return true;
   }
   return std::exchange(signalled_, false);
+}
+
+void SystemBus::Disconnect() {
+  signal_.reset();
+  bus_.reset();
 }
 
 }  // namespace oxu::platform

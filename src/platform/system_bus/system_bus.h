@@ -41,8 +41,8 @@ struct BusObject {
 // For one thread at a time.
 class SystemBus {
  public:
-  // Connects. All that follows does nothing when that fails, or when a service has kept a call
-  // waiting for too long.
+  // Connects. All that follows does nothing when that fails, or when the bus or a service has kept
+  // a call waiting for two seconds.
   SystemBus();
 
   bool connected() const { return bus_ != nullptr; }
@@ -62,6 +62,8 @@ class SystemBus {
   struct Close {
     void operator()(sd_bus* bus) const;
   };
+
+  void Disconnect();
 
   std::unique_ptr<sd_bus, Close> bus_;
   std::optional<Descriptor> signal_;

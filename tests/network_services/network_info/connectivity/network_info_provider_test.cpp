@@ -1,5 +1,9 @@
 #include "network_services/network_info/network_info_provider.h"
 
+#include <sys/un.h>
+
+#include <chrono>
+
 #include <gtest/gtest.h>
 
 #include "machine_services.h"
@@ -9,6 +13,7 @@
 #include "platform/network/network_capabilities.h"
 #include "support/event_log.h"
 #include "support/network_namespace.h"
+#include "support/temporary_folder.h"
 #include "support/test_services.h"
 #include "support/wait_for.h"
 
@@ -192,6 +197,24 @@ TEST_F(NetworkInfoProviderTest, BelievesTheMachinesServices) {
   EXPECT_EQ(listener_->categories.Next().category, kPrivate);
   EXPECT_EQ(provider_->SetNetworkCategory(u"t0", kPrivate), sOk);
   EXPECT_EQ(category(), kPrivate);
+}
+
+TEST_F(NetworkInfoProviderTest, AnswersThoughTheSystemBusIsSilent) {
+  const TemporaryFolder folder;
+  sockaddr_un address{AF_UNIX, {}};
+  const std::string path = folder.path() / "bus";
+  path.copy(address.sun_path, sizeof address.sun_path - 1);
+  const int silent = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  ASSERT_EQ(bind(silent, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ASSERT_EQ(listen(silent, 10), 0);
+  setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + path).c_str(), 1);
+
+  const auto begin = std::chrono::steady_clock::now();
+  std::vector<platform::Network> networks;
+  EXPECT_EQ(platform::MakeSystemNetworkList()->GetNetworks(&networks), platform::kNoError);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
+  unsetenv("DBUS_SYSTEM_BUS_ADDRESS");
+  close(silent);
 }
 
 TEST_F(NetworkInfoProviderTest, TellsOnlyOfAnotherStatusAndOfCategoriesBeyondTheSubnet) {
