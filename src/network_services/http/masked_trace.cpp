@@ -11,7 +11,6 @@ namespace network_services::http_client {
 namespace {
 
 constexpr std::string_view kMask = "???";
-constexpr std::string_view kBlanks = " \t\r\n";
 constexpr std::size_t kNowhere = std::string_view::npos;
 
 // All others may carry a key or a token, whatever their name. A server's challenges are no secret.
@@ -98,27 +97,36 @@ void WriteEscaped(oxu::TraceStream& stream, std::string_view text) {
   stream << text;
 }
 
-// Takes "name=value&..." from the beginning of the text. What has no name is a value in a query,
-// and the name of a place in a fragment.
-void WriteMaskedQuery(oxu::TraceStream& stream, std::string_view& text, bool is_fragment) {
-  std::string_view query = text.substr(0, text.find_first_of(kBlanks));
-  text.remove_prefix(query.size());
-  while (!query.empty()) {
-    const std::size_t end = std::min(query.find_first_of("&#"), query.size());
-    const std::string_view part = query.substr(0, end);
+// Of a URL's text behind "//", where the user's name and password end; nowhere when there are none.
+std::size_t FindUserEnd(std::string_view text) {
+  const std::string_view authority = text.substr(0, text.find_first_of("/?#"));
+  const std::size_t end = authority.rfind('@');
+  const std::size_t colon = authority.find(':');
+  if (end != kNowhere || colon == kNowhere || authority.starts_with('[')) return end;
+  // Some write a "/", "?" or "#" of their password as it is. Then this isn't a port.
+  const bool is_port = authority.find_first_not_of("0123456789", colon + 1) == kNowhere;
+  return is_port ? kNowhere : text.rfind('@');
+}
+
+// "?name=value&..." and "#name=value&..." What has no name is a value in a query, and the name of a
+// place in a fragment.
+void WriteMaskedQuery(oxu::TraceStream& stream, std::string_view query) {
+  for (bool is_fragment = false; !query.empty();) {
+    is_fragment |= query[0] == '#';
+    stream << query[0];
+    query.remove_prefix(1);
+    const std::string_view part = query.substr(0, query.find_first_of("&#"));
+    query.remove_prefix(part.size());
     const std::size_t equals = part.find('=');
-    if (equals != kNowhere) {
+    // What only ends with "=", and the quotation mark behind a URL, may be a value in Base64.
+    if (part.find_first_not_of("='", equals) != kNowhere) {
       WriteEscaped(stream, part.substr(0, equals + 1));
       stream << kMask;
-    } else if (is_fragment) {
+    } else if (is_fragment && equals == kNowhere) {
       WriteEscaped(stream, part);
     } else if (!part.empty()) {
       stream << kMask;
     }
-    if (end == query.size()) return;
-    stream << query[end];
-    is_fragment |= query[end] == '#';
-    query.remove_prefix(end + 1);
   }
 }
 
@@ -130,7 +138,9 @@ bool IsStartLine(std::string_view line) {
 
 void WriteMaskedLine(oxu::TraceStream& stream, std::string_view line) {
   if (line.empty() || IsStartLine(line)) {
-    stream << MaskedUrl{line};
+    const std::size_t version = std::min(line.rfind(" HTTP/"), line.size());
+    stream << MaskedUrl{line.substr(0, version)};
+    WriteEscaped(stream, line.substr(version));
     return;
   }
   const std::size_t colon = line.find(':', 1);
@@ -161,29 +171,22 @@ void WriteMaskedTrace(oxu::TraceStream& stream, std::string_view text, std::stri
 
 oxu::TraceStream& operator<<(oxu::TraceStream& stream, MaskedUrl url) {
   std::string_view text = url.text;
-  while (!text.empty()) {
-    const std::size_t mark = text.find_first_of("?#");
-    const std::size_t slashes = text.find("//");
-    if (slashes < mark) {
-      WriteEscaped(stream, text.substr(0, slashes + 2));
-      text.remove_prefix(slashes + 2);
-      const std::string_view authority = text.substr(0, text.find_first_of("/?#\r\n"));
-      const std::size_t colon = authority.find(':');
-      const std::size_t end = authority.rfind('@');
-      if (end == kNowhere || colon > end) continue;
-      WriteEscaped(stream, text.substr(0, colon + 1));
+  // A URL that was typed without its scheme begins so.
+  std::size_t user_end = FindUserEnd(text.substr(0, text.find(' ')));
+  for (;;) {
+    if (user_end != kNowhere) {
       stream << kMask;
-      text.remove_prefix(end);
-    } else if (mark != kNowhere) {
-      const bool is_fragment = text[mark] == '#';
-      WriteEscaped(stream, text.substr(0, mark + 1));
-      text.remove_prefix(mark + 1);
-      WriteMaskedQuery(stream, text, is_fragment);
-    } else {
-      WriteEscaped(stream, text);
-      return stream;
+      text.remove_prefix(user_end);
     }
+    const std::size_t slashes = text.find("//");
+    if (slashes >= text.find_first_of("?#")) break;
+    WriteEscaped(stream, text.substr(0, slashes + 2));
+    text.remove_prefix(slashes + 2);
+    user_end = FindUserEnd(text);
   }
+  const std::size_t query = std::min(text.find_first_of("?#"), text.size());
+  WriteEscaped(stream, text.substr(0, query));
+  WriteMaskedQuery(stream, text.substr(query));
   return stream;
 }
 

@@ -22,14 +22,17 @@ std::string Traced(const T& value) {
 
 TEST(MaskedTrace, HidesSecretsOfUrls) {
   const std::pair<const char*, const char*> kCases[] = {
-      {"https://me:pw@host:1/a", "https://me:???@host:1/a"},
-      {"to 'http://me:p@w@a/' or //you:pw@b", "to 'http://me:???@a/' or //you:???@b"},
-      {"http://me@host:80/", "http://me@host:80/"},
+      {"https://me:pw@host:1/a", "https://???@host:1/a"},
+      {"to 'http://me:p@w@a/' or //you:pw@b", "to 'http://???@a/' or //???@b"},
+      {"http://token@host:80/", "http://???@host:80/"},
       {"http://host:80/a:b@c", "http://host:80/a:b@c"},
-      {"http://h/a?key=k=1&b&&c=", "http://h/a?key=???&???&&c=???"},
-      {"'//me:pw@h?a=//b:c@d' to /x?t#top&code=1 #0",
-       "'//me:???@h?a=??? to /x????#top&code=??? #0"},
-      {"Why? So: \x1b[31m \xC2\x9B \xC2\xA9", "Why? So: \\x1b[31m \\x9b \xC2\xA9"}};
+      {"http://[::1]/a:b@c", "http://[::1]/a:b@c"},
+      {"http://me:p/w?d#@host/a", "http://???@host/a"},
+      {"me:pw@host/a: 404", "???@host/a: 404"},
+      {"http://h/a?key=k=1&b&&c=Yg==&ZA==", "http://h/a?key=???&???&&c=???&???"},
+      {"/a?b=c d\te&f#top&code=1 2", "/a?b=???&???#top&code=???"},
+      {"'//me:pw@h?a=//b:c@d'", "'//???@h?a=???"},
+      {"So: \x1b[31m \xC2\x9B \xC2\xA9", "So: \\x1b[31m \\x9b \xC2\xA9"}};
   for (const auto& [text, masked] : kCases) EXPECT_EQ(Traced(MaskedUrl{text}), masked);
 }
 

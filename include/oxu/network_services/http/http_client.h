@@ -123,8 +123,8 @@ struct ITestRootCertificateProvider : oxu::Interface<0x3B924FF6> {
 inline constexpr std::uint32_t kProtectedMessagesCategory = 1;
 
 // Whether the bytes of bodies are traced, as kProtectedMessagesCategory. They may hold passwords,
-// so without this service they are not. Never traced are the passwords in URLs, the values in their
-// queries, and those of headers that may be secret: all but a few common ones.
+// so without this service they are not. Never traced are users and passwords in URLs, the values in
+// their queries, and those of headers that may be secret: all but a few common ones.
 struct ITracerCategoryFilter : oxu::Interface<0x2B6AB0FB> {
   virtual oxu::result_t CheckCategory(std::uint32_t category) = 0;  // exactly sOk allows it
 };

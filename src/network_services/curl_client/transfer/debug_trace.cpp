@@ -17,12 +17,14 @@ std::string_view WithoutLineEnd(std::string_view text) {
 
 void WriteText(TraceStream& stream, std::string_view text) {
   // Each header of HTTP/2 is told as "[name: value]", after words that change with the version.
-  for (std::size_t at = text.find('['); at != text.npos; at = text.find('[', at + 1)) {
-    const std::size_t colon = text.find(": ", at);
-    if (colon == text.npos) break;
-    const std::string_view name = text.substr(at + 1, colon - at - 1);
-    if (name.find_first_of(" []") != text.npos) continue;
-    stream << text.substr(0, colon + 2) << MaskedValue{name, text.substr(colon + 2)};
+  const std::size_t colon = text.find(": ");
+  const std::size_t name = text.rfind('[', colon) + 1;
+  if (colon != text.npos && name != 0) {
+    const std::size_t value = colon + 2;
+    const std::size_t end = text.size() - text.ends_with(']');
+    stream << text.substr(0, value)
+           << MaskedValue{text.substr(name, colon - name), text.substr(value, end - value)}
+           << text.substr(end);
     return;
   }
   constexpr std::string_view kUser = "with user '";
