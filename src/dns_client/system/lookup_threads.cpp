@@ -12,6 +12,7 @@
 #include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/sync/thread.h"
 #include "oxu/runtime/trace/boundary.h"
+#include "platform/process/process_wide.h"
 
 namespace dns_client {
 
@@ -21,11 +22,7 @@ namespace {
 
 class LookupThreads {
  public:
-  // Never destroyed: an abandoned lookup may end while the process does.
-  static LookupThreads& Get() {
-    static LookupThreads& threads = *new LookupThreads;
-    return threads;
-  }
+  static LookupThreads& Get() { return platform::ProcessWide<LookupThreads>(); }
 
   void Start(std::shared_ptr<Lookup> lookup) {
     const std::lock_guard guard(mutex_);
@@ -55,7 +52,7 @@ class LookupThreads {
   static constexpr std::size_t kMostAwaited = 256;
   static constexpr std::size_t kMostThreads = 512;
 
-  // This and the next with the lock held.
+  // These need the lock.
   bool HasRoom() const {
     if (running_.size() < kMostAwaited) return true;
     const auto is_awaited = [](const Lookup* lookup) { return !lookup->IsAbandoned(); };

@@ -5,6 +5,7 @@
 #include <oxu/runtime/text/ascii.h>
 
 #include "platform/files/whole_file.h"
+#include "platform/process/process_wide.h"
 
 namespace oxu::platform {
 namespace {
@@ -34,8 +35,10 @@ std::string_view NameToAskSystemFor(std::string_view name) {
 }
 
 HostsFile& HostsFile::Get() {
-  static HostsFile& file = *new HostsFile(u"/etc/hosts");
-  return file;
+  struct SystemHostsFile : HostsFile {
+    SystemHostsFile() : HostsFile(u"/etc/hosts") {}
+  };
+  return ProcessWide<SystemHostsFile>();
 }
 
 std::vector<ip_t> HostsFile::Find(std::string_view name) {

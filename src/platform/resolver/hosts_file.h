@@ -25,7 +25,7 @@ std::string_view NameToAskSystemFor(std::string_view name);
 // it.
 class HostsFile {
  public:
-  // The system's, which is shared by all and never destroyed.
+  // The system's, which is shared by all.
   static HostsFile& Get();
 
   explicit HostsFile(std::u16string_view path) : path_(path) {}

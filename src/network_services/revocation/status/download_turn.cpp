@@ -6,6 +6,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/process/process_wide.h"
+
 namespace network_services::certificate_revocation_checker {
 namespace {
 
@@ -20,10 +22,7 @@ struct Queues {
   std::mutex mutex;
   std::map<std::string, Queue> by_key;
 
-  static Queues& Get() {
-    static Queues& queues = *new Queues;  // checks may still run while the process ends
-    return queues;
-  }
+  static Queues& Get() { return oxu::platform::ProcessWide<Queues>(); }
 };
 
 // One after another, where a check that ends at once would else call the next from within itself.

@@ -9,6 +9,7 @@
 
 #include "oxu/runtime/process/live_objects.h"
 #include "oxu/runtime/sync/guards.h"
+#include "platform/process/process_wide.h"
 
 namespace oxu {
 namespace {
@@ -22,10 +23,9 @@ constexpr std::uint32_t kPatienceAtExit = 5000;  // milliseconds
 // the end of the process.
 class EndingThreads {
  public:
-  // Other threads go on using it while the process ends, so it is never destroyed.
   static EndingThreads& Get() {
-    static EndingThreads& threads = *new EndingThreads;
-    static const ScopeGuard exit([] { threads.AwaitAll(nullptr, kPatienceAtExit); });
+    EndingThreads& threads = platform::ProcessWide<EndingThreads>();
+    static const ScopeGuard exit([] { Get().AwaitAll(nullptr, kPatienceAtExit); });
     return threads;
   }
 

@@ -1,5 +1,7 @@
 #include "oxu/runtime/sync/teardown.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <functional>
@@ -143,6 +145,29 @@ TEST(Teardown, AThreadOfTheModuleMayEndTheProcess) {
   for (int i = 0; i < 5; ++i) EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
 }
 #endif
+
+TEST(Teardown, AForkedProcessWaitsForNoThreadOfItsParent) {
+  std::atomic<std::uint32_t> died_on = 0;
+  std::atomic<bool> released = false;
+  platform::Event go_on(platform::Event::kManualReset);
+  ObjectPtr<Worker> worker = NewWorker(died_on);
+  Worker* const unheld = worker.get();
+  unheld->Do([&, own = std::move(worker)]() mutable {
+    own.reset();
+    released = true;
+    go_on.Wait();
+  });
+  WaitFor([&] { return released.load(); });
+  const auto child = [] {
+    alarm(10);
+    WaitForTeardowns();
+    _exit(0);
+  };
+  EXPECT_EXIT(child(), testing::ExitedWithCode(0), "");
+  go_on.Set();
+  WaitForTeardowns();
+  EXPECT_NE(died_on, 0u);
+}
 
 TEST(Teardown, WaitsForAThreadWhenTheSystemHasNone) {
   std::atomic<std::uint32_t> died_on = 0;
