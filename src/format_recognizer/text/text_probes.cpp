@@ -68,13 +68,15 @@ class ProbeTable {
 
 }  // namespace
 
+// The tables are never destroyed, for files may be looked at while the process ends.
+
 std::optional<Format> ProbeMailHeader(std::string_view header) {
-  static const ProbeTable table(kMailProbes);
+  static const auto& table = *new ProbeTable(kMailProbes);
   return table.Search(header);
 }
 
 std::optional<Format> ProbeText(std::string_view text) {
-  static const ProbeTable table(kTextProbes);
+  static const auto& table = *new ProbeTable(kTextProbes);
   return table.Search(text);
 }
 

@@ -62,7 +62,7 @@ using BinhexUuEncoding = BinhexInside<UuEncoder, UuDecoder>;
 
 template <class Kind>
 const IEncoding& theOne() {
-  static const Kind encoding;
+  static const Kind& encoding = *new Kind;  // mails may be read while the process ends
   return encoding;
 }
 

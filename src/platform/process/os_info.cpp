@@ -55,7 +55,7 @@ OsInfo ReadOsInfo() {
 }  // namespace
 
 const OsInfo& GetOsInfo() {
-  static const OsInfo info = ReadOsInfo();
+  static const OsInfo& info = *new OsInfo(ReadOsInfo());  // may be used while the process ends
   return info;
 }
 

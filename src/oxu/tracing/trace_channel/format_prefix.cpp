@@ -12,7 +12,8 @@ namespace oxu {
 namespace {
 
 std::string_view KnownComputerName() {
-  static const std::string name = platform::ComputerName();
+  // Never destroyed, for lines are written while the process ends.
+  static const auto& name = *new std::string(platform::ComputerName());
   return name.empty() ? "unknown" : std::string_view(name);
 }
 

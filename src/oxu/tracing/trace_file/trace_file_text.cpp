@@ -43,13 +43,12 @@ datetime_t ToWallTime(datetime_t time) {
 }
 
 string_t MakeTraceFileHeader(string_view_t text) {
-  static const string_t version = GetThisModuleProductVersion();
   const datetime_t now = datetime::Current();
   const datetime_t wall = ToWallTime(now);
   const std::uint32_t process = platform::CurrentProcessId();
 
   string_t header("OBR TRACE FILE\t Tracer version: ");
-  header += version;
+  header += GetThisModuleProductVersion();
   header += "  UTC time: ";
   header += ToSeconds(now);
   header += "  Local time: ";
