@@ -234,12 +234,15 @@ void MemoryBudget::ShrinkUsedMemory() {
     {
       const std::lock_guard guard(lock_);
       promise = TakePromise(member, excess);
+      if (promise.sectors == 0) continue;
+      ++moves_;
     }
-    if (promise.sectors == 0) continue;
     const std::uint64_t freed = Redeem(promise, last_use, nullptr);
     excess -= std::min(excess, freed);
     const std::lock_guard guard(lock_);
+    --moves_;
     use_.allocated -= freed;
+    moved_.notify_all();
   }
   Trace(tracer_, kTraceDebug) << "oxu::MemoryCacheManagerImpl::ShrinkUsedMemory: compacted to "
                               << GetUse().allocated;

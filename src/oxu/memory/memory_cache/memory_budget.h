@@ -217,7 +217,7 @@ class MemoryBudget {
   std::list<Member> members_;
   std::uint32_t needing_members_ = 0;  // of them, those that need memory
 
-  std::uint32_t moves_ = 0;  // of memory between caches, right now
+  std::uint32_t moves_ = 0;  // of memory out of caches, right now
   std::condition_variable moved_;
 };
 

@@ -1,6 +1,8 @@
 #include <oxu/memory/memory_cache.h>
 
+#include <atomic>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <gmock/gmock.h>
@@ -9,8 +11,10 @@
 #include "oxu/runtime/process/live_objects.h"
 #include "platform/memory/pages.h"
 #include "platform/process/clock.h"
+#include "platform/threads/thread.h"
 #include "stored_bytes.h"
 #include "support/test_services.h"
+#include "support/wait_for.h"
 
 namespace oxu {
 namespace {
@@ -204,6 +208,37 @@ TEST_F(MemoryCache, ShrinksByAgeDownToTheLowLimit) {
   EXPECT_EQ(manager->SetLimits(&limits), sOk);
   EXPECT_EQ(allocator_->in_use, 2 * kSectorSize);
   EXPECT_EQ(storage->writes, 6);
+}
+
+TEST_F(MemoryCache, WaitsForMemoryThatIsJustBeingTakenBack) {
+  const auto manager = MakeManager(2);
+  const CacheSourceSettings settings{.sector_size = kSectorSize,
+                                     .flags = CacheSourceSettings::kWholeSectors};
+  const auto storage = MakeObject<StoredBytes>();
+  ObjectPtr<IRandomAccessIO> full;
+  ObjectPtr<IRandomAccessIO> empty;
+  ASSERT_EQ(manager->CreateCache(&settings, storage.get(), full.Ref()), sOk);
+  ASSERT_EQ(manager->CreateCache(&settings, MakeObject<StoredBytes>().get(), empty.Ref()), sOk);
+  ASSERT_EQ(Write(full, 0, 2 * kSectorSize), sOk);
+
+  std::atomic<bool> saving = false;
+  std::atomic<bool> go_on = false;
+  storage->fails = [&] {
+    saving = true;
+    go_on.wait(false);
+    return false;
+  };
+  const std::jthread shrinking([&] { EXPECT_EQ(manager->ShrinkUsedMemory(), sOk); });
+  WaitFor([&] { return saving.load(); });
+  std::atomic<std::uint32_t> writer = 0;
+  const std::jthread writing([&] {
+    writer = platform::CurrentThreadId();
+    EXPECT_EQ(Write(empty, 0, 1), sOk);
+  });
+  WaitFor([&] { return writer != 0; });
+  WaitUntilAsleep(writer);
+  go_on = true;
+  go_on.notify_all();
 }
 
 class Quota : public Implements<IDiskQuota> {
