@@ -241,6 +241,7 @@ result_t JsonNode::SetValue(const char* name, const variant_t* value,
     if (!removes) {
       const result_t result = ToJson(*value, transformator, &json);
       if (Failed(result)) return result;
+      document_->Change();  // the transformator may have counted, or saved, meanwhile
     }
 
     JsonValue* const node = FindValue();

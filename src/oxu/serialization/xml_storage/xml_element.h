@@ -57,6 +57,14 @@ inline bool HasLooseBlanks(string_view_t text) {
   return text.starts_with(' ') || text.ends_with(' ') || text.contains("  ");
 }
 
+// How to write the mark of the byte order that a text begins with, and that readers take for a
+// blank. Null when it begins with none.
+inline const char* MarkReference(string_view_t text) {
+  if (text.starts_with("\xEF\xBB\xBF")) return "&#xFEFF;";
+  if (text.starts_with("\xEF\xBF\xBE")) return "&#xFFFE;";
+  return text.starts_with("\xEF\xBF\xBF") ? "&#xFFFF;" : nullptr;
+}
+
 // How much of a text is UTF-8. A document must hold nothing else, or it can't be read again.
 inline std::size_t Utf8Length(string_view_t text) {
   return text::detail::MeasureText<text::Utf8CharConverter, text::Utf16CharConverter>(text).read;

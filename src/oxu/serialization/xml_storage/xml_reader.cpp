@@ -268,18 +268,13 @@ class Reader {
             nullptr, TIXML_ENCODING_UTF8)) {
       Fail(TiXmlBase::TIXML_ERROR_READING_ELEMENT_VALUE);
     }
-    // The library takes marks of the byte order for blanks, but only where a text begins in the
-    // file.
-    string_view_t content(text.ValueStr());
+    const string_view_t content(text.ValueStr());
     CheckReferences(content);
-    while (content.starts_with("\xEF\xBB\xBF") || content.starts_with("\xEF\xBF\xBE") ||
-           content.starts_with("\xEF\xBF\xBF")) {
-      content.remove_prefix(3);
-    }
-    // Loose blanks that are left were written as references.
+    // Loose blanks and a mark of the byte order that are left were written as references.
     if (!content.empty()) {
-      AddPiece(HasLooseBlanks(content) ? XmlPiece::kKeptText : XmlPiece::kText,
-               compact_string_t(content));
+      AddPiece(
+          HasLooseBlanks(content) || MarkReference(content) ? XmlPiece::kKeptText : XmlPiece::kText,
+          compact_string_t(content));
     }
     at_ = next;
   }
@@ -297,8 +292,8 @@ class Reader {
     at_ = found + std::strlen(end);
   }
 
-  // Up to the next ">": of an instruction the one of "?>", if it has that, and of a document type with
-  // brackets the one behind them.
+  // Up to the next ">": of an instruction the one of "?>", if it has that, and of a document type
+  // with brackets the one behind them.
   void ReadMarkup() {
     const char* end = std::strpbrk(at_, "[>");
     if (at_[1] == '!' && end && *end == '[') {
@@ -308,12 +303,20 @@ class Reader {
         }
       } while (end && *end != '>');
     } else {
-      const char* const closing = at_[1] == '?' ? std::strstr(at_ + 2, "?>") : nullptr;
+      const char* const closing = at_[1] == '?' ? FindInstructionEnd() : nullptr;
       end = closing ? closing + 1 : std::strchr(at_, '>');
     }
     if (!end) Fail(TiXmlBase::TIXML_ERROR_PARSING_UNKNOWN);
     AddPiece(XmlPiece::kMarkup, {at_ + 1, static_cast<std::size_t>(end - at_ - 1)});
     at_ = end + 1;
+  }
+
+  // Looks no further again where there is none.
+  const char* FindInstructionEnd() {
+    if (instruction_end_ && instruction_end_ < at_ + 2) {
+      instruction_end_ = std::strstr(at_ + 2, "?>");
+    }
+    return instruction_end_;
   }
 
   void AddPiece(XmlPiece::Kind kind, compact_string_t content) {
@@ -323,7 +326,8 @@ class Reader {
   }
 
   const char* at_;
-  const char* const end_;  // where the terminator stands
+  const char* const end_;              // where the terminator stands
+  const char* instruction_end_ = at_;  // the next one, null behind the last
   PositionCounter positions_;
   std::vector<XmlElement*> open_;  // the document, and below it the elements that have yet to end
   NameIndex names_;                // of the attributes of the last element

@@ -83,7 +83,13 @@ class Writer {
   }
 
   void WriteText(const XmlPiece& piece) {
-    WriteEscaped(piece.content, piece.kind == XmlPiece::kKeptText ? ' ' + 1 : ' ');
+    if (piece.kind == XmlPiece::kText) return WriteEscaped(piece.content);
+    string_view_t text = piece.content;
+    if (const char* const reference = MarkReference(text)) {
+      text_ += reference;
+      text.remove_prefix(3);
+    }
+    WriteEscaped(text, ' ' + 1);
   }
 
   // Characters below `first_plain` are written as references.

@@ -152,6 +152,27 @@ TEST_F(JsonStorageTest, WalksLongLists) {
   EXPECT_EQ(count_nodes(), 999u);
 }
 
+TEST_F(JsonStorageTest, CountsWhatIsSetWhileATransformatorCounts) {
+  struct Counter : IValueTransformator {
+    result_t ToText(const variant_t*, char* buffer, std::uint32_t* size) override {
+      *buffer = 'x';
+      *size = 1;
+      return node->GetValuesCount(&count);
+    }
+    result_t FromText(const char*, std::uint32_t, variant_t*) override { return eNotImplemented; }
+    Storage node;
+    std::uint32_t count = 0;
+  } counter;
+  counter.node = Create();
+  for (const char* const name : {"a", "b"}) {
+    const variant_t value = 1;
+    EXPECT_EQ(counter.node->SetValue(name, &value, &counter), sOk);
+  }
+  EXPECT_EQ(counter.count, 1u);
+  EXPECT_EQ(counter.node->GetValuesCount(&counter.count), sOk);
+  EXPECT_EQ(counter.count, 2u);
+}
+
 TEST_F(JsonStorageTest, KeepsValuesInTheirForms) {
   const std::uint8_t bytes[] = {10, 255, 16};
   const datetime_t moment = *datetime::JoinTime(

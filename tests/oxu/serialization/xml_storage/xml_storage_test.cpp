@@ -228,6 +228,8 @@ TEST_F(XmlStorageTest, KeepsTextWithAllItsBlanks) {
       {u"\ta\r\n b\u0001", ">&#x09;a&#x0D;&#x0A; b&#x01;<"},
       {u"\n", ">&#x0A;<"},
       {u"\uFEFFmark", "<![CDATA[\uFEFFmark]]>"},
+      {u"\uFEFF\uFEFF\n", ">&#xFEFF;\uFEFF&#x0A;<"},
+      {u"\uFFFF]]>", ">&#xFFFF;]]&gt;<"},
       {u"", "<root>"},
   };
   const Storage root = Open("<root>old</root>");
