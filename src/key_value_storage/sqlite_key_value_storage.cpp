@@ -165,7 +165,7 @@ void SqliteKeyValueStorage::InitInMemory(const wstring_t& base_path) {
   if (!GetReadOnlyMode(tracer(), base_path)) {
     Guarded(tracer(), kTag, [&] { SetReadOnlyMode(tracer(), base_path, true); });
   }
-  const CheckedConnection base(tracer(), base_path, SQLITE_OPEN_READONLY);
+  const CheckedConnection base(tracer(), base_path, SQLITE_OPEN_READONLY, "");
   db_ = {tracer(), safe_sqlite3::Connection::kInMemory, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE};
   db_.Check(db_->CopyFrom(*base));
   Trace(tracer(), kTraceInfo) << kTag << "Init storage based on: " << base_path
@@ -174,13 +174,15 @@ void SqliteKeyValueStorage::InitInMemory(const wstring_t& base_path) {
 
 void SqliteKeyValueStorage::SetReadOnlyMode(ITracer* tracer, const wstring_t& path,
                                             bool read_only) {
-  const CheckedConnection db(tracer, path, SQLITE_OPEN_READWRITE);
-  if (read_only) db->SetBusyTimeout(kLeaveWalWait);
-  db.Execute(read_only ? "PRAGMA JOURNAL_MODE = DELETE" : "PRAGMA JOURNAL_MODE = WAL");
+  const CheckedConnection db(tracer, path, SQLITE_OPEN_READWRITE,
+                             read_only ? "" : "PRAGMA JOURNAL_MODE = WAL");
+  if (!read_only) return;
+  db->SetBusyTimeout(kLeaveWalWait);
+  db.Execute("PRAGMA JOURNAL_MODE = DELETE");
 }
 
 bool SqliteKeyValueStorage::GetReadOnlyMode(ITracer* tracer, const wstring_t& path) {
-  const CheckedConnection db(tracer, path, SQLITE_OPEN_READONLY);
+  const CheckedConnection db(tracer, path, SQLITE_OPEN_READONLY, "");
   Statement statement = db.Prepare("PRAGMA JOURNAL_MODE");
   if (!db.Step(statement)) throw InvalidResultException(eUnexpected, "Step(statement.get())");
   const std::string_view mode = statement.ColumnText(0);

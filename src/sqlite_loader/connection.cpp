@@ -78,9 +78,10 @@ SqliteConnectionHolder Connection::OpenAndHold(std::u16string_view path, int fla
                                                std::string_view settings) {
   constexpr int kAttempts = 50;
   for (int attempt = 1;; ++attempt) {
-    const SqliteConnectionHolder self = Open(path, flags);
+    SqliteConnectionHolder self = Open(path, flags);
     if (self->opened_ == SQLITE_OK) self->opened_ = self->Hold(settings);
     if (self->opened_ != SQLITE_READONLY_DBMOVED || attempt == kAttempts) return self;
+    self.reset();  // or other threads would join it in the shared cache, and keep each other there
     platform::SleepFor(1);
   }
 }
@@ -91,7 +92,7 @@ SqliteConnectionHolder Connection::OpenAndHold(std::u16string_view path, int fla
 // of another file for its own. So each begins with the lock, and a look at the name.
 SqliteFunctionResult Connection::Hold(std::string_view settings) {
   const std::lock_guard lock(file_->opening);
-  // Only reads the schema, which would take the others a lock of its own.
+  // Only reads the schema. The others would do so first, and lose the lock by it.
   SqliteFunctionResult result = ExecuteInPlace("PRAGMA cache_size");
   while (result == SQLITE_OK && !settings.empty()) {
     const std::string statement(settings.substr(0, settings.find(';')));

@@ -14,6 +14,8 @@ using safe_sqlite3::Connection;
 
 constexpr const char16_t* kCompanionSuffixes[] = {kWalSuffix, kShmSuffix, u"-journal"};
 
+constexpr int kNewDatabase = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
+
 constexpr char kFoldLog[] = "PRAGMA wal_checkpoint(TRUNCATE)";
 
 result_t UnlessMissing(result_t result) {
@@ -41,7 +43,7 @@ result_t CopyFile(wstring_view_t from, wstring_view_t to) {
   filesystem::File source, target;
   result_t result =
       source.Open(from, platform::kAccessRead | platform::kShareAll, platform::kOpenExisting);
-  if (Succeeded(result)) result = target.Open(to, platform::kAccessWrite, platform::kCreateNew);
+  if (Succeeded(result)) result = target.Open(to, platform::kAccessWrite, platform::kCreateAlways);
   std::vector<std::uint8_t> block(0x40000);
   while (Succeeded(result)) {
     std::uint32_t count = 0;
@@ -63,14 +65,15 @@ result_t CopyFiles(wstring_view_t from, wstring_view_t to) {
 }
 
 result_t CopySnapshot(wstring_view_t from, wstring_view_t to) {
-  const auto source = Connection::Open(from, SQLITE_OPEN_READONLY);
+  const auto source = Connection::OpenAndHold(from, SQLITE_OPEN_READONLY, {});
   if (source->opened() != SQLITE_OK) return MapSqliteResult(source->opened());
-  const auto target = Connection::Open(to, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+  const auto target = Connection::Open(to, kNewDatabase);
   if (target->opened() != SQLITE_OK) return MapSqliteResult(target->opened());
   return MapSqliteResult(target->CopyFrom(*source));
 }
 
 result_t Copy(wstring_view_t from, wstring_view_t to) {
+  Connection::Open(to, kNewDatabase);  // with the access rights of any other new one
   const DatabaseClaim claim(from);
   return claim.granted() ? CopyFiles(from, to) : CopySnapshot(from, to);
 }
@@ -129,12 +132,9 @@ bool DatabaseClaim::Lock() const {
 
 // What isn't there can't be locked, and an empty file is a database too.
 result_t DatabaseClaim::ClaimEmpty() {
-  filesystem::File file;
-  const result_t result =
-      file.Open(path_, platform::kAccessWrite | platform::kShareAll, platform::kOpenAlways);
-  file.Close();
-  granted_ = Succeeded(result) && LockOutOthers() && locked_;
-  return Failed(result) || granted_ ? result : eSharingViolation;
+  Connection::Open(path_, kNewDatabase);
+  granted_ = LockOutOthers() && locked_;
+  return granted_ ? sOk : eSharingViolation;
 }
 
 result_t DatabaseClaim::FoldLog() {
@@ -179,9 +179,10 @@ result_t DatabaseClaim::ReplaceWithCopyOf(wstring_view_t source) {
   if (Succeeded(result)) result = DeleteCompanions(copy);
   if (Succeeded(result) && !locked_) result = ClaimEmpty();
   if (Succeeded(result)) {
-    FoldLog();  // a damaged database is replaced too
-    result = granted_ ? DeleteCompanions(path_) : eSharingViolation;
+    result = FoldLog();
+    if (result == eBasesCorrupted) result = sOk;  // it is replaced too
   }
+  if (Succeeded(result)) result = DeleteCompanions(path_);
   if (Succeeded(result)) result = Rename(copy, path_);
   if (Failed(result)) Discard(copy);
   return result;

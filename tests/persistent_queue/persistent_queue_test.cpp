@@ -433,6 +433,8 @@ TEST_F(QueueUpgraderTest, ImportsADatabaseWithWhatIsStillInItsLog) {
             0);
   UseFolder(next_);
   Import();
+  EXPECT_EQ(fs::status(next_.path() / "persistent_q.db").permissions(),
+            fs::status(file_).permissions());
   ASSERT_EQ(Start(), sOk);
   EXPECT_EQ(Pop(), "logged");
 }
