@@ -222,6 +222,20 @@ TEST_F(CacheTest, AnIdleCacheIsTrimmedOnce) {
   EXPECT_LT(fs::file_size(file_) + fs::file_size(file_.string() + "-wal"), 11u << 20);
 }
 
+// A reader keeps what the trimming writes in the log.
+TEST_F(CacheTest, IsTrimmedNoFurtherWhileAnotherProcessReads) {
+  settings_.sizeLimitMb = 10;
+  ASSERT_EQ(Open(), sOk);
+  Sql(file_, "insert into Data select value, zeroblob(1000), 0, 1 << 62"
+             " from generate_series(1, 30000);");
+  const ForeignConnection reader(file_, "begin; select count(*) from Data;");
+  EXPECT_EQ(timer_->Fire(), sOk);
+  std::uint64_t left = 0;
+  EXPECT_EQ(cache_->GetCount(&left), sOk);
+  EXPECT_GT(left, 5'000u);
+  EXPECT_LT(left, 10'000u);
+}
+
 TEST_F(CacheTest, ChangesBringTheCheckForwardAndNeverPutItOff) {
   ASSERT_EQ(Open(), sOk);
   Get("k");

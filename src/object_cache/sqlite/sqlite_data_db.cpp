@@ -275,18 +275,13 @@ std::optional<std::uint64_t> SqliteDataDb::SizeExcess(std::uint64_t count, std::
   return std::max((size - limit) / average, least);
 }
 
-// Of all three files. The room that deleted records have left doesn't count: there is nothing in it
-// to trim.
+// The room that deleted records have left doesn't count, nor does the log, which other processes may
+// keep from shrinking: there is nothing in them to trim.
 std::uint64_t SqliteDataDb::UsedSize() {
-  db_.Execute(kFoldLog);
-  std::uint64_t size = 0;
-  for (const char16_t* suffix : {u"", sqlite_loader::kWalSuffix, sqlite_loader::kShmSuffix}) {
-    size += sqlite_loader::FileSizeOrZero(sqlite_loader::WithSuffix(settings_.dbPath, suffix));
-  }
-  safe_sqlite3::Statement free = db_.Prepare(
-      "SELECT freelist_count * page_size FROM pragma_freelist_count, pragma_page_size;");
-  return db_.Step(free) ? size - std::min(size, static_cast<std::uint64_t>(free.ColumnInt64(0)))
-                        : size;
+  safe_sqlite3::Statement size = db_.Prepare(
+      "SELECT (page_count - freelist_count) * page_size"
+      " FROM pragma_page_count, pragma_freelist_count, pragma_page_size;");
+  return db_.Step(size) ? static_cast<std::uint64_t>(size.ColumnInt64(0)) : 0;
 }
 
 std::optional<std::uint64_t> SqliteDataDb::AgeThreshold() const {
