@@ -10,22 +10,22 @@ namespace oxu {
 // doesn't hold. That one is in the file.
 result_t CachedTemporaryIo::ReadAt(std::uint64_t position, ByteRange* range) {
   std::uint8_t* const end = range->end;
-  const auto read_on = [&](IRandomAccessIO& from, std::uint64_t most) {
-    const auto done = static_cast<std::uint64_t>(range->end - range->begin);
-    const auto left = static_cast<std::uint64_t>(end - range->end);
-    ByteRange next{range->end, range->end + std::min(left, most)};
-    const result_t result = from.ReadAt(position + done, &next);
-    range->end = next.end;
-    return result;
-  };
-  range->end = range->begin;
-  result_t result = read_on(*cache_, UINT64_MAX);
-  while (result == eOutOfMemory) {
-    std::uint64_t size;
-    if (Failed(cache_->GetSize(&size))) break;
+  result_t result = cache_->ReadAt(position, range);
+  while (result == eOutOfMemory && file_->is_folder_full()) {
     const std::uint64_t at = position + static_cast<std::uint64_t>(range->end - range->begin);
-    result = read_on(*file_, std::min(size - at, kTemporaryIoSector - at % kTemporaryIoSector));
-    if (Succeeded(result)) result = read_on(*cache_, UINT64_MAX);
+    std::uint64_t size;
+    if (Failed(cache_->GetSize(&size)) || at >= size) break;
+    const std::uint64_t left = std::min<std::uint64_t>(size - at, end - range->end);
+    std::uint8_t* const sector_end =
+        range->end + std::min(left, kTemporaryIoSector - at % kTemporaryIoSector);
+    ByteRange part{range->end, sector_end};
+    result = file_->ReadAt(at, &part);
+    if (Failed(result)) break;
+    std::fill(part.end, sector_end, 0);  // as the cache does
+
+    ByteRange rest{sector_end, end};
+    result = cache_->ReadAt(at + static_cast<std::uint64_t>(sector_end - range->end), &rest);
+    range->end = rest.end;
   }
   return result;
 }

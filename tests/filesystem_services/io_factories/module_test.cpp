@@ -87,6 +87,14 @@ TEST(FilesystemServicesModule, TemporaryIoLosesNothingInAFullFolder) {
     ASSERT_EQ(done, block.size() * sizeof block[0]);
     ASSERT_EQ(std::count(block.begin(), block.end(), number), std::ptrdiff_t(block.size()));
   }
+
+  // Deleting takes what is in the file, and reading comes to an end all the same.
+  EXPECT_EQ(QueryInterfaceOrThrow<IDeletableIO>(io.get())->Delete(), sOk);
+  disk.Fill();
+  EXPECT_EQ(io->Seek(kSeekBegin, 0, nullptr), sOk);
+  for (std::uint32_t number = 0; number < taken; ++number) {
+    ASSERT_EQ(io->Read(block.data(), block.size() * sizeof block[0], &done), sOk) << number;
+  }
 }
 
 }  // namespace
