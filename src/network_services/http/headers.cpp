@@ -13,8 +13,6 @@ namespace {
 
 bool SameLetter(char a, char b) { return oxu::text::ToLowerAscii(a) == oxu::text::ToLowerAscii(b); }
 
-oxu::string_t ToString(std::string_view text) { return oxu::string_t(text.data(), text.size()); }
-
 std::string_view Trimmed(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
   return text.substr(0, text.find_last_not_of(" \t") + 1);
@@ -39,7 +37,7 @@ HttpHeaders CopyAll(const Headers& headers) {
   HttpHeaders copies(SecretMemory());
   copies.reserve(headers.size() + 1);
   for (const auto& [name, value] : headers) {
-    copies.push_back({oxu::string_t(name, SecretMemory()), oxu::string_t(value, SecretMemory())});
+    copies.push_back(MakeHeader(ToView(name), ToView(value)));
   }
   return copies;
 }
@@ -56,10 +54,9 @@ std::size_t ParseHeaderBlock(std::string_view text, HttpHeaders& headers) {
     const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     if (first && line.starts_with("HTTP/")) {
-      headers.clear();
+      headers = HttpHeaders(SecretMemory());
     } else if (const std::size_t colon = line.find(':'); colon != std::string_view::npos) {
-      headers.push_back(
-          {ToString(line.substr(0, colon)), ToString(Trimmed(line.substr(colon + 1)))});
+      headers.push_back(MakeHeader(line.substr(0, colon), Trimmed(line.substr(colon + 1))));
     }
   }
   return headers.size();
@@ -109,6 +106,10 @@ void RemoveHeaders(HttpHeaders& headers, std::string_view name) {
     return oxu::text::EqualsIgnoreCaseAscii(ToView(header.Name), name);
   };
   headers.erase(std::remove_if(headers.begin(), headers.end(), named), headers.end());
+}
+
+HttpHeaderItem MakeHeader(std::string_view name, std::string_view value) {
+  return {oxu::string_t(name, SecretMemory()), oxu::string_t(value, SecretMemory())};
 }
 
 HttpHeaders CopyHeaders(oxu::range_t<const HttpHeaderView*> headers) { return CopyAll(headers); }

@@ -41,6 +41,7 @@ std::optional<std::uint64_t> FindContentLength(const HttpHeaders& headers);
 void RemoveHeaders(HttpHeaders& headers, std::string_view name);
 
 // In SecretMemory, where all further copies stay.
+HttpHeaderItem MakeHeader(std::string_view name, std::string_view value);
 HttpHeaders CopyHeaders(oxu::range_t<const HttpHeaderView*> headers);
 HttpHeaders CopyHeaders(const HttpHeaders& headers);
 

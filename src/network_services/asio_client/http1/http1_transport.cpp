@@ -14,6 +14,7 @@
 #include "oxu/runtime/object/object.h"
 #include "oxu/threading/io_context/timeout.h"
 #include "oxu/threading/io_context/timers.h"
+#include "platform/memory/random.h"
 
 namespace network_casablanca {
 
@@ -197,7 +198,9 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
         }
         parser_.emplace(tracer_, kind_);
       }
+      std::uint8_t* const header = buffer_.data() + (unread_.data() - buffer_.data());
       parser_->PutHeader(unread_);
+      platform::SecureWipe(header, unread_.data() - header);  // it may have set cookies
       if (!parser_->IsHeaderDone()) return false;
       TraceHeader();
     } while (IsInterim() && !(stop_at_continue && parser_->status() == kStatusContinue));

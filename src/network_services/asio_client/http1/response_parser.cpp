@@ -10,6 +10,9 @@
 
 #include <oxu/runtime/exception.h>
 
+#include "network_services/http/headers.h"
+#include "network_services/http/secret_memory.h"
+
 namespace network_casablanca {
 
 using namespace oxu;
@@ -41,7 +44,8 @@ struct ResponseParser::Parser final : http::basic_parser<false> {
   }
   void on_field_impl(http::field, Text name, Text value, error_code&) override {
     if (is_header_done()) return;
-    headers.push_back({string_t(name.data(), name.size()), string_t(value.data(), value.size())});
+    headers.push_back(network_services::http_client::MakeHeader({name.data(), name.size()},
+                                                                {value.data(), value.size()}));
   }
   std::size_t on_body_impl(Text body, error_code&) override {
     const auto* const bytes = reinterpret_cast<const std::uint8_t*>(body.data());
@@ -60,7 +64,7 @@ struct ResponseParser::Parser final : http::basic_parser<false> {
 
   std::uint16_t status = 0;
   int version = 0;
-  network_services::http_client::HttpHeaders headers;
+  network_services::http_client::HttpHeaders headers{network_services::http_client::SecretMemory()};
   byte_range_t piece;
 };
 

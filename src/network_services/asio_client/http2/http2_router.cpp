@@ -116,8 +116,8 @@ void Http2Router::Stop(const std::exception_ptr& failure) {
   if (connection_) connection_->Close();
   for (const auto& [id, stream] : std::exchange(streams_, {})) {
     stream->closed = true;
-    // A server that retires may hang up before nghttp2 has come to those that wait for their turn.
-    if (retired_ && !stream->sent && !stream->failure) stream->refused = true;
+    // The server knows nothing of those that still wait for their turn.
+    if (!stream->sent && !stream->failure) stream->refused = true;
     if (!stream->end_received) FailStream(*stream, failure);
     Wake(*stream);
   }
@@ -145,10 +145,10 @@ void Http2Router::OnGoAway(std::uint32_t error_code) {
   }
 }
 
-std::shared_ptr<Http2Stream> Http2Router::NewStream(const Http2Headers& headers, bool has_body,
+std::shared_ptr<Http2Stream> Http2Router::NewStream(const HttpHeaders& headers, bool has_body,
                                                     IHttp2StreamCallbacks& callbacks,
                                                     const CancellationToken& token) {
-  if (Failed(status_)) ThrowCheckResultFailed(status_);
+  if (Failed(status_)) std::rethrow_exception(MakeRouterFailure(status_));
   if (token.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
   if (retired_) throw NgHttpErrorCodeException(eUnexpected, NGHTTP2_REFUSED_STREAM);
 

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include <oxu/network_services/http/http_request.h>
 #include <oxu/runtime/value/range.h>
 
 #include "network_services/asio_client/connection/tcp_socket.h"
@@ -21,9 +22,9 @@
 
 namespace network_casablanca {
 
-class Http2Session;
+using network_services::http_client::HttpHeaders;
 
-using Http2Headers = std::vector<std::pair<oxu::string_t, oxu::string_t>>;
+class Http2Session;
 
 class Http2Router : public std::enable_shared_from_this<Http2Router> {
  public:
@@ -58,7 +59,7 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   // Sends the headers, which are the whole request unless it has a body. Stopping the token resets
   // the stream and fails it with eCancelled. The callbacks must live until StreamDone. Raises the
   // router's failure.
-  std::shared_ptr<Http2Stream> NewStream(const Http2Headers& headers, bool has_body,
+  std::shared_ptr<Http2Stream> NewStream(const HttpHeaders& headers, bool has_body,
                                          IHttp2StreamCallbacks& callbacks,
                                          const oxu::CancellationToken& token);
 

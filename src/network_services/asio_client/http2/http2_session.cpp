@@ -145,7 +145,7 @@ void Http2Session::SubmitSettings() {
         "submit WINDOW_UPDATE");
 }
 
-std::int32_t Http2Session::SubmitRequest(const Http2Headers& headers, bool has_body) {
+std::int32_t Http2Session::SubmitRequest(const HttpHeaders& headers, bool has_body) {
   std::vector<nghttp2_nv> fields;
   fields.reserve(headers.size());
   for (const auto& [name, value] : headers) {

@@ -32,7 +32,7 @@ class Http2Session {
 
   // These queue frames for Send.
   void SubmitSettings();
-  std::int32_t SubmitRequest(const Http2Headers& headers, bool has_body);
+  std::int32_t SubmitRequest(const HttpHeaders& headers, bool has_body);
   void SubmitReset(std::int32_t id);
   void ResumeData(std::int32_t id);  // the stream has something `outgoing`
 

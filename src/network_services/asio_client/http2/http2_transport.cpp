@@ -9,6 +9,7 @@
 #include "network_services/asio_client/transport/request_checks.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
+#include "network_services/http/secret_memory.h"
 #include "network_services/url/request_target.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
@@ -101,7 +102,7 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
 
   bool CanReuseConnection() const override { return false; }  // it is the router's
   bool HasResponseBegun() const override { return stream_ && stream_->response_begun; }
-  bool WasRefused() const override { return stream_ ? stream_->refused : router_->IsRetired(); }
+  bool WasRefused() const override { return !stream_ || stream_->refused; }
 
  private:
   void ListHeaders(const network::RequestTarget& url, const RequestSettings& request) {
@@ -110,27 +111,29 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
     if (authority_.empty()) authority_ = url.GetAuthority();
     CheckRequestText(request, url.GetPathAndQuery(), authority_);
 
-    Http2Headers& list = request_headers_;
-    list.reserve(request.headers.size() + 6);
-    list.emplace_back(":method", GetMethodName(request));
-    list.emplace_back(":scheme", "https");
-    list.emplace_back(":path", url.GetPathAndQuery());
-    list.emplace_back(":authority", authority_);
+    const auto add = [&](std::string_view name, std::string_view value) {
+      request_headers_.push_back(MakeHeader(name, value));
+    };
+    request_headers_.reserve(request.headers.size() + 6);
+    add(":method", GetMethodName(request));
+    add(":scheme", "https");
+    add(":path", url.GetPathAndQuery());
+    add(":authority", authority_);
     for (const HttpHeaderItem& header : request.headers) {
       const auto is_it = [&](std::string_view name) {
         return oxu::text::EqualsIgnoreCaseAscii(header.Name, name);
       };
       if (std::ranges::none_of(kConnectionHeaders, is_it)) {
-        list.emplace_back(header.Name, header.Value);
+        add(header.Name, header.Value);
       }
     }
-    if (!HasHeader(request.headers, "accept")) list.emplace_back("accept", "*/*");
+    if (!HasHeader(request.headers, "accept")) add("accept", "*/*");
     if (HasHeader(request.headers, "content-length")) {
       request_content_length_ =
           ParseOrRaise<std::uint64_t>(FindHeaderValue(request.headers, "content-length"));
     } else {
       if (HasRequestBody(request)) request_content_length_ = GetBodySize(tracer_, request);
-      list.emplace_back("content-length", std::to_string(request_content_length_));
+      add("content-length", std::to_string(request_content_length_));
     }
   }
 
@@ -162,7 +165,7 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
     }
     if (name.starts_with(':')) return;
     if (name == "content-length") content_length_ = ParseOrRaise<std::uint64_t>(value);
-    response_headers_.push_back({string_t(name), string_t(value)});
+    response_headers_.push_back(MakeHeader(name, value));
   }
 
   void OnStreamClosed(std::uint32_t error_code) override {
@@ -189,13 +192,13 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
   BodyWriter writer_;
 
   string_t authority_;
-  Http2Headers request_headers_;
+  HttpHeaders request_headers_{SecretMemory()};
   std::uint64_t request_content_length_ = 0;
   std::shared_ptr<Http2Stream> stream_;
   bool stream_in_router_ = false;
 
   std::uint16_t status_ = 0;
-  HttpHeaders response_headers_;
+  HttpHeaders response_headers_{SecretMemory()};
   std::uint64_t content_length_ = 0;
   bool body_begun_ = false;
 };
