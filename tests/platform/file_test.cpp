@@ -19,6 +19,7 @@
 #include "platform/files/directory.h"
 #include "platform/files/whole_file.h"
 #include "platform/process/clock.h"
+#include "support/small_disk.h"
 #include "support/temporary_folder.h"
 
 namespace oxu::platform {
@@ -128,6 +129,21 @@ TEST_F(FileTest, DraftsOfTheDeadGo) {
   EXPECT_EQ(GetFileInformation(left, &ignored), kFileNotFound);
   EXPECT_EQ(GetFileInformation(living, &ignored), kNoError);
   EXPECT_EQ(GetFileInformation(other, &ignored), kNoError);
+}
+
+// A draft that has a name from the beginning may pass for a left one until it is locked.
+TEST_F(FileTest, SavesThatMeetDontFail) {
+  const SmallDisk no_proc("/proc");  // without which no draft gets its name at the end
+  if (!no_proc.mounted()) GTEST_SKIP() << "Needs the right to mount";
+  const std::u16string path = folder.Write("file", "old");
+  std::vector<std::jthread> savers;
+  for (int i = 0; i < 4; ++i) {
+    savers.emplace_back([&] {
+      for (int round = 0; round < 500; ++round) ASSERT_EQ(ReplaceFile(path, "new"), kNoError);
+    });
+  }
+  savers.clear();
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
 }
 
 TEST_F(FileTest, ThatIsReplacedIsTheOneThatWasNamed) {

@@ -23,8 +23,8 @@ namespace {
 
 constexpr char kOpenFiles[] = "/proc/self/fd/";
 
-// A draft is called after the file that it is for, with these and a number of 16 digits between. Its
-// process holds a lock on a byte beyond any content, by which others know that it is alive.
+// A draft is called after the file that it is for, with these and a number of 16 digits between.
+// Its process holds a lock on a byte beyond any content, by which others know that it is alive.
 constexpr std::string_view kDraftMark = ".";
 constexpr std::string_view kDraftSuffix = ".draft";
 constexpr std::size_t kDraftDigits = 16;
@@ -40,7 +40,8 @@ class Draft {
     std::uint64_t unique;
     RandomBytes(&unique, sizeof unique);
     char digits[kDraftDigits];
-    const auto length = std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr - digits;
+    const auto length =
+        std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr - digits;
     name_ = path_;
     name_ += kDraftMark;
     name_.append(kDraftDigits - static_cast<std::size_t>(length), '0').append(digits, length);
@@ -51,15 +52,7 @@ class Draft {
   }
 
   Error Write(std::string_view content) {
-    if (access(kOpenFiles, X_OK) == 0) {  // there it gets its name
-      file_ = File(open(folder_.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
-    }
-    if (!file_.is_open()) {
-      file_ = File(open(name_.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600));
-      if (!file_.is_open()) return TranslatePathErrno(errno, name_.c_str());
-      is_named_ = true;
-    }
-    (void)file_.LockRange(kLivingByte, 1, File::Lock::kExclusive, false);  // some systems have none
+    if (const Error error = Create()) return error;
     struct stat former;
     if (stat(path_.c_str(), &former) == 0) {
       KeepOwner(former);
@@ -87,6 +80,22 @@ class Draft {
   }
 
  private:
+  Error Create() {
+    if (access(kOpenFiles, X_OK) == 0) {  // there it gets its name
+      file_ = File(open(folder_.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+    }
+    is_named_ = !file_.is_open();
+    do {
+      if (is_named_) {
+        file_ = File(open(name_.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600));
+      }
+      if (!file_.is_open()) return TranslatePathErrno(errno, name_.c_str());
+      // Waits only for one who takes the new file for a left one. Some file systems have no locks.
+      (void)file_.LockRange(kLivingByte, 1, File::Lock::kExclusive, true);
+    } while (is_named_ && access(name_.c_str(), F_OK) != 0);
+    return kNoError;
+  }
+
   // As far as this user may: only a privileged one gives files away, others can keep the group.
   bool KeepOwner(const struct stat& former) {
     return fchown(file_.descriptor(), former.st_uid, former.st_gid) == 0 ||
@@ -104,8 +113,8 @@ class Draft {
           !name.starts_with(beginning) || !name.ends_with(kDraftSuffix)) {
         continue;
       }
-      File draft(openat(dirfd(folder), entry->d_name,
-                        O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+      File draft(
+          openat(dirfd(folder), entry->d_name, O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
       if (draft.is_open() &&
           draft.LockRange(kLivingByte, 1, File::Lock::kExclusive, false) == kNoError) {
         unlinkat(dirfd(folder), entry->d_name, 0);
