@@ -226,8 +226,9 @@ TEST_F(CacheTest, AnIdleCacheIsTrimmedOnce) {
 TEST_F(CacheTest, IsTrimmedNoFurtherWhileAnotherProcessReads) {
   settings_.sizeLimitMb = 10;
   ASSERT_EQ(Open(), sOk);
-  Sql(file_, "insert into Data select value, zeroblob(1000), 0, 1 << 62"
-             " from generate_series(1, 30000);");
+  Sql(file_,
+      "insert into Data select value, zeroblob(1000), 0, 1 << 62"
+      " from generate_series(1, 30000);");
   const ForeignConnection reader(file_, "begin; select count(*) from Data;");
   EXPECT_EQ(timer_->Fire(), sOk);
   std::uint64_t left = 0;

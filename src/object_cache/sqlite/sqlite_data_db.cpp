@@ -275,8 +275,8 @@ std::optional<std::uint64_t> SqliteDataDb::SizeExcess(std::uint64_t count, std::
   return std::max((size - limit) / average, least);
 }
 
-// The room that deleted records have left doesn't count, nor does the log, which other processes may
-// keep from shrinking: there is nothing in them to trim.
+// The room that deleted records have left doesn't count, nor does the log, which other processes
+// may keep from shrinking: there is nothing in them to trim.
 std::uint64_t SqliteDataDb::UsedSize() {
   safe_sqlite3::Statement size = db_.Prepare(
       "SELECT (page_count - freelist_count) * page_size"
