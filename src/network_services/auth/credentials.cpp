@@ -66,4 +66,14 @@ bool HasCredentials(oxu::IMemoryCryptor* cryptor, const ProxyAuthentication& aut
                                     !OpenWide(*cryptor, auth.encryptedUserName).empty());
 }
 
+bool HaveSameCredentials(oxu::IMemoryCryptor* cryptor, const ProxyAuthentication& a,
+                         const ProxyAuthentication& b) {
+  const auto open = [&](const ProxyAuthentication& auth) {
+    return HasCredentials(cryptor, auth) ? GetPlaintextAuth(nullptr, cryptor, auth)
+                                         : PlaintextAuth();
+  };
+  const PlaintextAuth first = open(a), second = open(b);
+  return first.userName == second.userName && first.password == second.password;
+}
+
 }  // namespace network_services

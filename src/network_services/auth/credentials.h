@@ -28,6 +28,10 @@ PlaintextAuth GetPlaintextAuth(oxu::TracerRef tracer, oxu::IMemoryCryptor* crypt
 // Whether it names a user. The cryptor may be null.
 bool HasCredentials(oxu::IMemoryCryptor* cryptor, const ProxyAuthentication& auth);
 
+// Whether both name the same user with the same password, or none.
+bool HaveSameCredentials(oxu::IMemoryCryptor* cryptor, const ProxyAuthentication& a,
+                         const ProxyAuthentication& b);
+
 // Of a ProxyAuthType; empty for another value.
 constexpr std::string_view AuthTypeName(std::uint32_t type) {
   constexpr std::string_view kNames[] = {"Any", "Basic", "Ntlm", "Negotiate"};

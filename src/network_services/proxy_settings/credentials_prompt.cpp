@@ -5,8 +5,11 @@
 #include <optional>
 #include <vector>
 
+#include "network_services/auth/credentials.h"
 #include "network_services/proxy_settings/credential_encryption.h"
 #include "oxu/runtime/object/object.h"
+#include "oxu/threading/io_context/io_context_thread_pool.h"
+#include "oxu/threading/io_context/timers.h"
 #include "platform/threads/event.h"
 
 namespace network_services {
@@ -14,6 +17,10 @@ namespace network_services {
 using namespace oxu;
 
 namespace {
+
+// Milliseconds. By then a proxy would have refused a password: it is what the request is for that
+// takes so long.
+constexpr std::uint64_t kLongestTrial = 5000;
 
 // Stands between the host's prompt and the caller's callbacks, and lets one end through.
 class PromptOperation : public Implements<ITaskHandle, IAsyncPromptCallbacks> {
@@ -131,60 +138,92 @@ class BlockingPrompt : public Implements<IRunnable> {
 
 }  // namespace
 
-namespace {
-
-bool NamesUser(const ProxySettings& proxy) {
-  return !proxy.proxyAuth.userName.empty() || !proxy.proxyAuth.encryptedUserName.empty();
-}
-
-}  // namespace
-
-class SharedQuestion : public Implements<IAsyncPromptCallbacks> {
+// What the user is asked about one proxy, and what becomes of his answer.
+class ProxyQuestion : public Implements<IAsyncPromptCallbacks> {
  public:
-  // False when it has been answered.
-  bool Join(const ObjectPtr<PromptOperation>& asker) {
-    {
-      const std::lock_guard guard(mutex_);
-      if (ended_) return false;
-      askers_.push_back(asker);
+  ProxyQuestion(std::shared_ptr<IIoContextProvider> io, IMemoryCryptor* cryptor)
+      : io_(std::move(io)), cryptor_(cryptor) {}
+
+  // True: the caller has to start the prompt. `shown` is what the proxy has refused to the asker.
+  bool Join(const ObjectPtr<PromptOperation>& asker, const ProxySettings& shown) {
+    std::unique_lock guard(mutex_);
+    DropAnswerIf(shown);
+    if (stage_ == Stage::kAccepted) {
+      const ProxySettings answer = answer_;
+      guard.unlock();
+      asker->CompleteSuccess(answer);
+      return false;
     }
+    if (askers_.empty()) refused_ = shown;
+    askers_.push_back(asker);
     asker->SetController(Object<Seat>::New(ObjectPtr(this), asker.get()));
+    if (stage_ == Stage::kAsked || stage_ == Stage::kTried) return false;
+    stage_ = Stage::kAsked;
     return true;
   }
 
   void SetPrompt(ObjectPtr<ITaskHandle> prompt) {
     {
       const std::lock_guard guard(mutex_);
-      if (!ended_) return prompt_.swap(prompt);
+      if (stage_ == Stage::kAsked) return prompt_.swap(prompt);
     }
     prompt->Cancel();  // nobody may be left who wants to know
   }
 
-  std::optional<ProxySettings> answer() {
-    const std::lock_guard guard(mutex_);
-    return answer_;
-  }
-  void ForgetAnswer() {
-    const std::lock_guard guard(mutex_);
-    answer_.reset();
-  }
-
   result_t CompleteSuccess(const ProxySettings& settings) override {
-    for (const auto& asker : End(settings)) asker->CompleteSuccess(settings);
-    return sOk;
+    std::unique_lock guard(mutex_);
+    if (stage_ != Stage::kAsked) return sOk;
+    answer_ = settings;
+    if (!HasCredentials(cryptor_.get(), settings.proxyAuth)) return End(guard, Stage::kOpen, sOk);
+    if (IsAnswer(refused_)) return End(guard, Stage::kOpen, eProxyAccessDenied);
+
+    const ObjectPtr<ITaskHandle> prompt = std::move(prompt_);
+    const ObjectPtr<PromptOperation> first = std::move(askers_.front());
+    askers_.erase(askers_.begin());
+    stage_ = Stage::kTried;
+    StartLimit();
+    guard.unlock();
+    return first->CompleteSuccess(settings);
   }
   result_t CompleteError(result_t error) override {
-    for (const auto& asker : End()) asker->CompleteError(error);
-    return sOk;
+    std::unique_lock guard(mutex_);
+    return stage_ == Stage::kAsked ? End(guard, Stage::kOpen, error) : sOk;
+  }
+
+  void OnAccepted(const ProxySettings& proxy) {
+    std::unique_lock guard(mutex_);
+    if (stage_ == Stage::kTried && IsAnswer(proxy)) End(guard, Stage::kAccepted, sOk);
+  }
+  void OnRefused(const ProxySettings& proxy) {
+    const std::lock_guard guard(mutex_);
+    DropAnswerIf(proxy);
+  }
+  void Forget() {
+    const std::lock_guard guard(mutex_);
+    if (stage_ == Stage::kAccepted) stage_ = Stage::kOpen;
+  }
+  // Those who wait hear what there is.
+  void EndTrial() {
+    std::unique_lock guard(mutex_);
+    if (stage_ == Stage::kTried) {
+      End(guard, Stage::kAccepted, sOk);
+    } else if (stage_ == Stage::kOpen) {
+      End(guard, Stage::kOpen, eProxyAccessDenied);
+    }
   }
 
  private:
-  using Askers = std::vector<ObjectPtr<PromptOperation>>;
+  enum class Stage {
+    kOpen,
+    kAsked,
+    kTried,     // by the first who has asked; the others wait
+    kAccepted,  // and known to all who ask
+  };
 
   // Lets one asker cancel, and the last one the prompt.
   class Seat : public Implements<IPromptTaskController> {
    public:
-    Seat(ObjectPtr<SharedQuestion> question, PromptOperation* asker)
+    Seat(ObjectPtr<ProxyQuestion> question, PromptOperation* asker)
         : question_(std::move(question)), asker_(asker) {}
     result_t Cancel() override {
       question_->Leave(asker_);
@@ -192,7 +231,7 @@ class SharedQuestion : public Implements<IAsyncPromptCallbacks> {
     }
 
    private:
-    const ObjectPtr<SharedQuestion> question_;
+    const ObjectPtr<ProxyQuestion> question_;
     PromptOperation* const asker_;
   };
 
@@ -201,52 +240,75 @@ class SharedQuestion : public Implements<IAsyncPromptCallbacks> {
     {
       const std::lock_guard guard(mutex_);
       std::erase_if(askers_, [&](const auto& each) { return each.get() == asker; });
-      if (ended_ || !askers_.empty()) return;
-      ended_ = true;
+      if (stage_ != Stage::kAsked || !askers_.empty()) return;
+      stage_ = Stage::kOpen;
       prompt.swap(prompt_);
     }
     if (prompt) prompt->Cancel();
   }
 
-  Askers End(std::optional<ProxySettings> answer = {}) {
-    ObjectPtr<ITaskHandle> prompt;
-    const std::lock_guard guard(mutex_);
-    if (!ended_ && answer && NamesUser(*answer)) answer_ = std::move(answer);
-    ended_ = true;
-    prompt.swap(prompt_);
-    return std::exchange(askers_, {});
+  // These need the lock. The last one gives it up.
+  bool IsAnswer(const ProxySettings& proxy) const {
+    return HaveSameCredentials(cryptor_.get(), answer_.proxyAuth, proxy.proxyAuth);
+  }
+  void DropAnswerIf(const ProxySettings& refused) {
+    if (stage_ != Stage::kTried && stage_ != Stage::kAccepted) return;
+    if (!IsAnswer(refused)) return;
+    stage_ = Stage::kOpen;
+    refused_ = std::exchange(answer_, {});
+    if (!askers_.empty()) StartLimit();  // who has tried it is about to ask again
+  }
+  void StartLimit() {
+    std::exchange(limit_, CancellationSource()).RequestStop();
+    StartTimeoutTimer(*io_, kLongestTrial, limit_.GetToken(),
+                      [self = ObjectPtr(this)](result_t result) {
+                        if (Succeeded(result)) self->EndTrial();
+                      });
+  }
+  result_t End(std::unique_lock<std::mutex>& guard, Stage stage, result_t result) {
+    stage_ = stage;
+    limit_.RequestStop();
+    const ObjectPtr<ITaskHandle> prompt = std::move(prompt_);
+    const auto askers = std::exchange(askers_, {});
+    const ProxySettings answer = answer_;
+    guard.unlock();
+    for (const auto& asker : askers) {
+      Failed(result) ? asker->CompleteError(result) : asker->CompleteSuccess(answer);
+    }
+    return sOk;
   }
 
+  const std::shared_ptr<IIoContextProvider> io_;
+  const ObjectPtr<IMemoryCryptor> cryptor_;
+
   std::mutex mutex_;
-  bool ended_ = false;
-  std::optional<ProxySettings> answer_;
-  Askers askers_;
+  Stage stage_ = Stage::kOpen;
+  std::vector<ObjectPtr<PromptOperation>> askers_;
   ObjectPtr<ITaskHandle> prompt_;
+  ProxySettings answer_;
+  ProxySettings refused_;  // to those who ask: the same again is no answer
+  CancellationSource limit_{nullptr};
 };
 
 CredentialsPrompts::CredentialsPrompts() = default;
-CredentialsPrompts::~CredentialsPrompts() = default;
+
+CredentialsPrompts::~CredentialsPrompts() {
+  for (const auto& [proxy, question] : questions_) question->EndTrial();
+}
 
 ObjectPtr<ITaskHandle> CredentialsPrompts::Ask(IServiceLocator* locator, ITracer* tracer,
                                                IMemoryCryptor* cryptor, const ProxySettings& proxy,
                                                IAsyncPromptCallbacks* callbacks) {
   const auto asker = Object<PromptOperation>::New(tracer, cryptor, callbacks);
-  ObjectPtr<SharedQuestion> question;
-  std::optional<ProxySettings> known;
+  ObjectPtr<ProxyQuestion> question;
   {
     const std::lock_guard guard(mutex_);
-    ObjectPtr<SharedQuestion>& latest = questions_[{proxy.proxyHost, proxy.proxyPort}];
-    if (latest && latest->Join(asker)) return asker;
-    if (latest && !NamesUser(proxy)) known = latest->answer();
-    if (!known) {
-      latest = question = Object<SharedQuestion>::New();
-      question->Join(asker);
-    }
+    if (!io_) io_ = CreateIoContextThreadPool(locator, u"proxysp");
+    ObjectPtr<ProxyQuestion>& known = questions_[{proxy.proxyHost, proxy.proxyPort}];
+    if (!known) known = Object<ProxyQuestion>::New(io_, cryptor);
+    question = known;
   }
-  if (known) {
-    asker->CompleteSuccess(*known);
-    return asker;
-  }
+  if (!question->Join(asker, proxy)) return asker;
   try {
     question->SetPrompt(StartCredentialsPrompt(locator, tracer, cryptor, proxy, question.get()));
   } catch (...) {
@@ -257,15 +319,23 @@ ObjectPtr<ITaskHandle> CredentialsPrompts::Ask(IServiceLocator* locator, ITracer
   return asker;
 }
 
-void CredentialsPrompts::ForgetAnswer(const ProxySettings& proxy) {
+ObjectPtr<ProxyQuestion> CredentialsPrompts::Find(const ProxySettings& proxy) {
   const std::lock_guard guard(mutex_);
   const auto found = questions_.find({proxy.proxyHost, proxy.proxyPort});
-  if (found != questions_.end()) found->second->ForgetAnswer();
+  return found == questions_.end() ? nullptr : found->second;
+}
+
+void CredentialsPrompts::OnAccepted(const ProxySettings& proxy) {
+  if (const auto question = Find(proxy)) question->OnAccepted(proxy);
+}
+
+void CredentialsPrompts::OnRefused(const ProxySettings& proxy) {
+  if (const auto question = Find(proxy)) question->OnRefused(proxy);
 }
 
 void CredentialsPrompts::ForgetAnswers() {
   const std::lock_guard guard(mutex_);
-  for (const auto& [proxy, question] : questions_) question->ForgetAnswer();
+  for (const auto& [proxy, question] : questions_) question->Forget();
 }
 
 ObjectPtr<ITaskHandle> StartCredentialsPrompt(IServiceLocator* locator, ITracer* tracer,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
 #include <utility>
 
@@ -9,6 +10,8 @@
 #include <oxu/runtime/crypto.h>
 #include <oxu/runtime/services.h>
 #include <oxu/runtime/tracer.h>
+
+#include "oxu/threading/io_context/io_context_provider.h"
 
 namespace network_services {
 
@@ -24,10 +27,11 @@ oxu::ObjectPtr<oxu::ITaskHandle> StartCredentialsPrompt(oxu::IServiceLocator* lo
                                                         const ProxySettings& proxy,
                                                         IAsyncPromptCallbacks* callbacks);
 
-class SharedQuestion;
+class ProxyQuestion;
 
-// The same, but once for each proxy at a time: who asks meanwhile hears that answer too. So does
-// who asks later and has nothing to show, until the answer is forgotten: his request was under way.
+// The same, but once for each proxy at a time: who asks meanwhile or later, because his request was
+// under way, hears that answer too. The first one tries it, and the others wait until the proxy has
+// taken it, for a few seconds at most: many who try a wrong password lock an account.
 class CredentialsPrompts {
  public:
   CredentialsPrompts();
@@ -38,15 +42,19 @@ class CredentialsPrompts {
                                        oxu::IMemoryCryptor* cryptor, const ProxySettings& proxy,
                                        IAsyncPromptCallbacks* callbacks);
 
-  // The answers that have been given: of one proxy, because they were refused, or all.
-  void ForgetAnswer(const ProxySettings& proxy);
+  // What the proxy has said to these credentials, whoever they are from.
+  void OnAccepted(const ProxySettings& proxy);
+  void OnRefused(const ProxySettings& proxy);
   void ForgetAnswers();
 
  private:
   using ProxyAddress = std::pair<oxu::wstring_t, std::uint16_t>;
 
+  oxu::ObjectPtr<ProxyQuestion> Find(const ProxySettings& proxy);
+
   std::mutex mutex_;
-  std::map<ProxyAddress, oxu::ObjectPtr<SharedQuestion>> questions_;  // each proxy's latest
+  std::shared_ptr<oxu::IIoContextProvider> io_;  // from the first question on
+  std::map<ProxyAddress, oxu::ObjectPtr<ProxyQuestion>> questions_;
 };
 
 }  // namespace network_services

@@ -1,5 +1,6 @@
 #include "network_services/proxy_settings/proxy_settings_provider.h"
 
+#include "network_services/auth/credentials.h"
 #include "network_services/proxy_settings/credential_encryption.h"
 #include "network_services/proxy_settings/user_proxy_settings.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
@@ -36,9 +37,8 @@ result_t ProxySettingsProvider::GetProxyAuthenticationAsync(const ProxySettings&
   return Guarded(tracer_, "GetProxyAuthenticationAsync ", [&] {
     Trace(tracer_, kTraceInfo) << "-> GetProxyAuthenticationAsync " << proxy.proxyHost << ":"
                                << proxy.proxyPort;
-    *operation =
-        prompts_.Ask(GetServiceLocator(), tracer_.get(), cryptor_.get(), proxy, callbacks)
-            .relinquish();
+    *operation = prompts_.Ask(GetServiceLocator(), tracer_.get(), cryptor_.get(), proxy, callbacks)
+                     .relinquish();
   });
 }
 
@@ -50,10 +50,10 @@ result_t ProxySettingsProvider::UpdateProxy(const wstring_t&, const ProxySetting
         << ResultCodeWithText{outcome};
     if (outcome == sOk) {
       Remember(proxy);
+      prompts_.OnAccepted(proxy);
     } else if (outcome == eProxyAccessDenied) {
-      prompts_.ForgetAnswer(proxy);
-      const std::lock_guard guard(mutex_);
-      credentials_.erase({proxy.proxyHost, proxy.proxyPort});
+      prompts_.OnRefused(proxy);
+      Forget(proxy);
     }
   });
 }
@@ -73,6 +73,17 @@ void ProxySettingsProvider::Remember(const ProxySettings& proxy) {
   EncryptCredentials(cryptor_.get(), auth);
   const std::lock_guard guard(mutex_);
   credentials_.insert_or_assign({proxy.proxyHost, proxy.proxyPort}, std::move(auth));
+}
+
+// The refusal may come late, and mean a former password. One that names nobody means any.
+void ProxySettingsProvider::Forget(const ProxySettings& proxy) {
+  const std::lock_guard guard(mutex_);
+  const auto known = credentials_.find({proxy.proxyHost, proxy.proxyPort});
+  if (known != credentials_.end() &&
+      (!HasCredentials(cryptor_.get(), proxy.proxyAuth) ||
+       HaveSameCredentials(cryptor_.get(), proxy.proxyAuth, known->second))) {
+    credentials_.erase(known);
+  }
 }
 
 }  // namespace network_services

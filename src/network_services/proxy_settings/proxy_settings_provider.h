@@ -43,6 +43,7 @@ class ProxySettingsProvider
   using ProxyAddress = std::pair<oxu::wstring_t, std::uint16_t>;
 
   void Remember(const ProxySettings& proxy);
+  void Forget(const ProxySettings& proxy);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   oxu::ObjectPtr<oxu::IMemoryCryptor> cryptor_;  // may be null

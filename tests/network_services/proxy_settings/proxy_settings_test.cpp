@@ -278,39 +278,64 @@ TEST_F(ProxyTest, PassesOneAnswerOfThePromptOn) {
 }
 
 TEST_F(ProxyTest, AsksOnceForAllWhoAskMeanwhile) {
+  Provide(cryptor_);
   const auto prompt = MakeObject<AsyncPrompt>();
   Provide<IAsyncProxyAuthenticationPrompt>(prompt);
   const auto provider = Make<ProxySettingsProvider>();
   const ObjectPtr<Callbacks> askers[] = {MakeObject<Callbacks>(), MakeObject<Callbacks>(),
                                          MakeObject<Callbacks>()};
   ObjectPtr<ITaskHandle> operations[3];
-  const auto ask = [&] {
-    for (int i = 0; i < 3; ++i) {
-      ASSERT_EQ(
-          provider->GetProxyAuthenticationAsync(Proxy(), askers[i].get(), operations[i].Ref()),
-          sOk);
-    }
+  const auto ask = [&](int i, const ProxySettings& refused = Proxy()) {
+    ASSERT_EQ(provider->GetProxyAuthenticationAsync(refused, askers[i].get(), operations[i].Ref()),
+              sOk);
   };
-  ask();
+  const auto heard = [&] {
+    std::string results;
+    for (const auto& asker : askers) {
+      for (const result_t result : std::exchange(asker->results, {})) {
+        results += result == sOk ? Describe(asker->answer) : "refused";
+      }
+      results += "|";
+    }
+    return results;
+  };
+  const ProxySettings wrong = Proxy(u"user", u"wrong"), right = Proxy(u"user", u"right");
+  const wstring_t url = u"http://a.test";
+
+  for (const int i : {0, 1, 2}) ask(i);
   EXPECT_EQ(operations[0]->Cancel(), sOk);
   EXPECT_EQ(prompt->cancels, 0);
-  prompt->WaitForQuestion()->CompleteSuccess(Proxy(u"user", u"pw"));
-  EXPECT_THAT(askers[0]->results, testing::IsEmpty());
-  for (const int i : {1, 2}) {
-    EXPECT_THAT(askers[i]->results, testing::ElementsAre(sOk));
-    EXPECT_EQ(Describe(askers[i]->answer), "user:pw@proxy:3128");
-  }
-  const auto late = MakeObject<Callbacks>();
-  ObjectPtr<ITaskHandle> operation;
-  ASSERT_EQ(provider->GetProxyAuthenticationAsync(Proxy(), late.get(), operation.Ref()), sOk);
-  EXPECT_EQ(Describe(late->answer), "user:pw@proxy:3128");
+  prompt->WaitForQuestion()->CompleteSuccess(wrong);
+  EXPECT_EQ(heard(), "|{user:wrong}@proxy:3128||");  // the others wait for what becomes of it
+  provider->UpdateProxy(url, wrong, eProxyAccessDenied);
+  ask(1, wrong);
+  prompt->WaitForQuestion()->CompleteSuccess(right);
+  EXPECT_EQ(heard(), "||{user:right}@proxy:3128|");
+  provider->UpdateProxy(url, Proxy(), sOk);
+  provider->UpdateProxy(url, wrong, eProxyAccessDenied);  // of a request that began before
+  EXPECT_EQ(heard(), "|||");
+  provider->UpdateProxy(url, right, sOk);
+  EXPECT_EQ(heard(), "|{user:right}@proxy:3128||");
 
-  provider->UpdateProxy(u"http://a.test", Proxy(u"user", u"pw"), eProxyAccessDenied);
-  ask();
+  // Who was under way needs no prompt, whatever he has tried.
+  ask(0);
+  ask(1, wrong);
+  EXPECT_EQ(heard(), "{user:right}@proxy:3128|{user:right}@proxy:3128||");
+  provider->UpdateProxy(url, wrong, eProxyAccessDenied);
+  EXPECT_EQ(Resolve(*provider), "{user:right}@proxy:3128");
+
+  // The same again is no answer, for nobody.
+  provider->UpdateProxy(url, right, eProxyAccessDenied);
+  ask(0, right);
+  ask(1);
+  prompt->WaitForQuestion()->CompleteSuccess(right);
+  EXPECT_EQ(heard(), "refused|refused||");
+
+  for (const int i : {0, 1, 2}) ask(i);
   for (const auto& operation : operations) EXPECT_EQ(operation->Cancel(), sOk);
   EXPECT_EQ(prompt->cancels, 1);
   prompt->WaitForQuestion()->CompleteSuccess(Proxy(u"late"));
-  for (const auto& asker : askers) EXPECT_LT(asker->results.size(), 2u);
+  EXPECT_EQ(heard(), "|||");
 }
 
 TEST_F(ProxyTest, RunsABlockingPromptOnAnotherThread) {
@@ -325,6 +350,7 @@ TEST_F(ProxyTest, RunsABlockingPromptOnAnotherThread) {
         provider->GetProxyAuthenticationAsync(Proxy(u"user"), callbacks_.get(), operation.Ref()),
         sOk);
     operation->Wait();
+    provider->UpdateProxy(u"http://a.test", callbacks_->answer, eProxyAccessDenied);
   }
   EXPECT_NE(prompt->thread, std::this_thread::get_id());
   EXPECT_THAT(callbacks_->results, testing::ElementsAre(sOk, eCancelled));

@@ -68,12 +68,14 @@ struct IProxySettingsProvider : oxu::Interface<0x7EEC5F72> {
                                           IResolveProxyCallback* callback,
                                           oxu::ITaskHandle** operation) = 0;
   // Asks the host's prompt, once for all who ask about the same proxy meanwhile; eNotFound when it
-  // has none. No callback is called after a failure, nor once the operation's Cancel has returned.
+  // has none. One of them hears the answer at once, the others when he has told UpdateProxy that it
+  // is right, or after five seconds. No callback is called after a failure, nor once the
+  // operation's Cancel has returned.
   virtual oxu::result_t GetProxyAuthenticationAsync(const ProxySettings& proxy,
                                                     IAsyncPromptCallbacks* callbacks,
                                                     oxu::ITaskHandle** operation) = 0;
   // Says how the proxy did. After sOk it is handed out with these credentials, until an outcome of
-  // eProxyAccessDenied.
+  // eProxyAccessDenied for the same.
   virtual oxu::result_t UpdateProxy(const oxu::wstring_t& url, const ProxySettings& proxy,
                                     oxu::result_t outcome) = 0;
   // UpdateProxy with sOk.
