@@ -113,7 +113,13 @@ Step<> ProxyChain::Load() {
 void ProxyChain::Clear() {
   proxies_.clear();
   index_ = 0;
+  BeginEntry();
+}
+
+void ProxyChain::BeginEntry() {
   credentials_ = Credentials::kKnown;
+  chose_scheme_ = false;
+  refused_schemes_ = 0;
   ResetAuthentication();
 }
 
@@ -213,6 +219,12 @@ Step<bool> ProxyChain::HandleAuthenticationRequired(const HttpHeaders& headers) 
       Trace(tracer_, kTraceInfo) << " Got " << name << " token from server";
       co_return true;
     }
+    // It takes no such token, whatever the password: Kerberos alone, for instance, and not NTLM.
+    if (exchange_ && !exchange_->IsFinished() && (chose_scheme_ || !HasCredentials())) {
+      refused_schemes_ |= type == kProxyAuthNtlm ? kOffersNtlm : kOffersNegotiate;
+      ResetAuthentication();
+      co_return co_await ChooseScheme(headers);
+    }
     Trace(tracer_, kTraceInfo) << " Request credentials for " << name << " auth ";
   }
   UpdateProxyAuthentication(eProxyAccessDenied, 407);
@@ -224,12 +236,14 @@ Step<bool> ProxyChain::ChooseScheme(const HttpHeaders& headers) {
   const std::uint32_t offered =
       ProxyAuthenticateSchemes(headers, client_.settings.proxyAuthorizationFlags);
   Trace(tracer_, kTraceInfo) << "Got supported proxy types " << offered;
+  const std::uint32_t untried = offered & ~refused_schemes_;
+  chose_scheme_ = true;
 
-  if (offered & kOffersNegotiate) {
+  if (untried & kOffersNegotiate) {
     const bool usable = co_await TryScheme(kProxyAuthNegotiate);
     if (usable) co_return true;
   }
-  if (offered & kOffersNtlm) {
+  if (untried & kOffersNtlm) {
     auth().authType = kProxyAuthNtlm;
     if (NeedsLogin()) {
       Trace(tracer_, kTraceInfo) << "Only ntlm with login is supported request for user & login";
@@ -280,15 +294,11 @@ Step<bool> ProxyChain::RequestCredentials() {
   result_t failure;
   try {
     const ProxyAuthentication answer = co_await AskForCredentials();
-    const auto text = [&](const ProxyAuthentication& auth) {
-      return GetPlaintextAuth(tracer_, client_.cryptor.get(), auth);
-    };
-    const PlaintextAuth given = text(answer), refused = text(auth());
-    if (refused.userName.empty() || given.userName != refused.userName ||
-        given.password != refused.password) {
+    if (!HasCredentials() || !HaveSameCredentials(client_.cryptor.get(), answer, auth())) {
       Trace(tracer_, kTraceInfo) << "Got new credentials ";
       auth() = answer;
       credentials_ = Credentials::kNew;
+      refused_schemes_ = 0;
       co_return true;
     }
     failure = eProxyAccessDenied;  // they would be refused for ever
@@ -321,8 +331,7 @@ bool ProxyChain::TryNextProxy(result_t result, std::uint16_t status) {
 bool ProxyChain::Advance() {
   if (index_ + 1 >= proxies_.size()) return false;
   ++index_;
-  credentials_ = Credentials::kKnown;
-  ResetAuthentication();
+  BeginEntry();
   Trace(tracer_, kTraceInfo) << "Try next proxy " << current().proxyHost << " : "
                              << current().proxyPort;
   return true;
@@ -352,7 +361,8 @@ void ProxyChain::UpdateProxyAuthentication(result_t result, std::uint16_t status
   }
 
   const bool automatic = proxy.proxyAuth.authType == kProxyAuthAny;
-  if (denied && (automatic || !HasCredentials())) {
+  // Who is forbidden a page has been recognised, and need not type his password again.
+  if (denied && (status == 403 || automatic || !HasCredentials())) {
     Trace(tracer_, kTraceInfo)
         << "Dont UpdateProxyAuthentication for 403/407 when no creds were used (creds "
         << HasCredentials() << "; autoAuth " << automatic << ")";

@@ -84,6 +84,7 @@ class ProxyChain {
  private:
   network_services::ProxyAuthentication& auth() { return proxies_[index_].proxyAuth; }
   bool HasCredentials() const;
+  void BeginEntry();
   bool Advance();
   oxu::Step<bool> ChooseScheme(const HttpHeaders& headers);
   oxu::Step<bool> TryScheme(network_services::ProxyAuthType type);
@@ -104,6 +105,8 @@ class ProxyChain {
   network_services::ProxyList proxies_;
   std::size_t index_ = 0;
   std::unique_ptr<TokenExchange> exchange_;
+  bool chose_scheme_ = false;          // and not the provider or the user
+  std::uint32_t refused_schemes_ = 0;  // OfferedSchemes
   enum class Credentials { kKnown, kNew, kReported } credentials_ = Credentials::kKnown;
 };
 

@@ -334,6 +334,7 @@ Step<bool> RequestConnection::HandleProxyRefusal(const IHttpTransport& proxy) {
   if (status == 407) {
     again = co_await proxies_.HandleAuthenticationRequired(headers);
   } else {
+    proxies_.OnAccepted();
     const result_t result = status == 403 ? eProxyConnectForbidden : eProxyConnectOther;
     if (!proxies_.TryNextProxy(result, status)) ThrowCheckResultFailed(result);
   }

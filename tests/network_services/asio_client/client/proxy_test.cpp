@@ -146,10 +146,8 @@ TEST_F(ProxyTest, GoesOnToTheNextProxyAndTellsTheProvider) {
                         Proxy(forbidding.port(), kProxyAuthBasic, u"pw"), Proxy(good.port())};
   for (const char* url : kUrls) {
     EXPECT_EQ(Fetch(Put(url, "body")).body, "got body");
-    EXPECT_THAT(
-        provider_->reports.Take(),
-        ElementsAre(Report(closed.number(), eProxyUnreachable),
-                    Report(forbidding.port(), eProxyAccessDenied), Report(good.port(), sOk)));
+    EXPECT_THAT(provider_->reports.Take(),
+                ElementsAre(Report(closed.number(), eProxyUnreachable), Report(good.port(), sOk)));
   }
   const auto seen = good.Requests(3);
   EXPECT_EQ(seen.at(0).target, kUrls[0]);
@@ -287,6 +285,33 @@ TEST_F(ProxyTest, KeepsATunnelForTheUserWhoOpenedIt) {
   EXPECT_EQ(fetch_as(u"anna"), 1u);
   EXPECT_EQ(fetch_as(u"bob"), 2u);
   EXPECT_EQ(fetch_as(u"anna"), 2u);
+}
+
+// Such as a squid that checks tickets, for a user with a password.
+TEST_F(ProxyTest, ShowsAPasswordInTheNextSchemeWhereAProxyTakesNoSuchToken) {
+  ScriptedServer proxy(Gate([](const Seen& seen) {
+    const bool right = seen.Header("Proxy-Authorization") == "Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==";
+    return right ? "" : Demand({"Negotiate", "NTLM", "Basic"});
+  }));
+  for (const char* url : kUrls) {
+    provider_->proxies = {Proxy(proxy.port(), kProxyAuthAny, u"open sesame")};
+    provider_->passwords = {u"not asked for"};
+    EXPECT_EQ(Fetch(Put(url, "body")).body, "got body");
+    EXPECT_EQ(provider_->passwords.size(), 1u);
+    EXPECT_THAT(provider_->reports.Take(), ElementsAre(Report(proxy.port(), sOk)));
+  }
+}
+
+TEST_F(ProxyTest, DoesNotBlameAPasswordForAPageThatIsForbidden) {
+  ScriptedServer proxy(Gate([](const Seen& seen) {
+    return seen.Header("Proxy-Authorization") ? HttpAnswer(403) : Demand({"Basic"});
+  }));
+  for (const char* url : kUrls) {
+    provider_->proxies = {Proxy(proxy.port())};
+    provider_->passwords = {u"pw"};
+    EXPECT_EQ(Fetch(url).result, eProxyConnectForbidden);
+    EXPECT_THAT(provider_->reports.Take(), ElementsAre(Report(proxy.port(), sOk)));
+  }
 }
 
 TEST_F(ProxyTest, AsksWhatElseAProxyTakesWhenThereIsNoTicket) {
