@@ -39,6 +39,8 @@ class CompoundFile {
   result_t Open();
 
   result_t ReadNextEntry(CompoundEntry& entry);
+  // The last one will be the next one again.
+  void PutBackEntry() { --next_entry_; }
 
   bool IsInMiniStream(const CompoundEntry& stream) const { return stream.size < mini_cutoff_; }
   // Of a stream that has sectors of its own. The bytes are valid until the next call.

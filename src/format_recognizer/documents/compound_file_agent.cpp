@@ -2,6 +2,8 @@
 
 #include <memory>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/string_view.h>
@@ -16,7 +18,7 @@ namespace {
 constexpr std::uint64_t kGuessingSize = 1024 * 1024;
 constexpr int kInstallerNames = 3;
 // Each embedded object has a class stream; a hostile directory has nothing else.
-constexpr int kMostClassStreams = 256;
+constexpr int kMostClassStreams = 100;
 
 constexpr struct {
   std::u16string_view name;
@@ -62,10 +64,11 @@ struct DirectoryWalk {
 
   CompoundFile file;
   bool is_open = false;
+  result_t end = eBufferTooSmall;  // as long as it is that, more data may lead on
   std::optional<Format> format;
   int installer_names = 0;
   int class_streams = 0;
-  bool may_go_on = true;  // false once an entry was passed that more data could have explained
+  std::vector<CompoundEntry> unread_class_streams;  // more data may bring them
 };
 
 bool NamesMacroSlide(DirectoryWalk& walk, const CompoundEntry& class_stream) {
@@ -73,36 +76,50 @@ bool NamesMacroSlide(DirectoryWalk& walk, const CompoundEntry& class_stream) {
   constexpr std::uint32_t kTextOffset = 32;  // behind its length, which counts a terminator
   if (!class_stream.is_stream || !walk.file.IsInMiniStream(class_stream)) return false;
   const auto content = walk.file.ReadSmallStream(class_stream, kTextOffset + kSlide.size());
-  walk.may_go_on &= content.has_value();
+  if (!content) walk.unread_class_streams.push_back(class_stream);
   return content && Bytes(*content).Le32(kTextOffset - 4) == kSlide.size() + 1 &&
          oxu::text::EqualsIgnoreCaseAscii(Bytes(*content).From(kTextOffset).text(), kSlide);
 }
 
 // A walk that fails may still have found too few names of an installer.
 result_t WalkDirectory(DirectoryWalk& walk) {
-  auto& [file, is_open, format, installer_names, class_streams, may_go_on] = walk;
+  CompoundFile& file = walk.file;
   CompoundEntry entry;
-  result_t read = is_open ? sOk : file.Open();
-  is_open = Succeeded(read);
+  result_t read = walk.is_open ? sOk : file.Open();
+  walk.is_open = Succeeded(read);
   while (Succeeded(read) && Succeeded(read = file.ReadNextEntry(entry))) {
     if (entry.name.empty()) continue;
     if (HasInstallerName(entry)) {
-      format = ExecutableMsi;
-      if (++installer_names == kInstallerNames) return sOk;
+      walk.format = ExecutableMsi;
+      if (++walk.installer_names == kInstallerNames) return sOk;
     } else if (IsNamed(entry, u"WORDDOCUMENT")) {
-      read = ClassifyWordStream(file, entry, format);
-      may_go_on &= Succeeded(read);
+      read = ClassifyWordStream(file, entry, walk.format);
+      if (Failed(read)) file.PutBackEntry();
       return read;
     } else if (const auto named = FindByName(entry)) {
-      format = named;
+      walk.format = named;
       return sOk;
-    } else if (entry.name == u"\1CompObj" && ++class_streams <= kMostClassStreams &&
+    } else if (entry.name == u"\1CompObj" && ++walk.class_streams <= kMostClassStreams &&
                NamesMacroSlide(walk, entry)) {
-      format = MSOfficeSldm;
+      walk.format = MSOfficeSldm;
       return sOk;
     }
   }
   return read;
+}
+
+// In a session, goes on where the data ended before.
+void WalkOn(DirectoryWalk& walk) {
+  const auto unread = std::exchange(walk.unread_class_streams, {});
+  const auto names_slide = [&walk](const CompoundEntry& each) {
+    return NamesMacroSlide(walk, each);
+  };
+  if (std::ranges::any_of(unread, names_slide)) {
+    walk.format = MSOfficeSldm;
+    walk.end = sOk;
+  } else if (walk.end == eBufferTooSmall) {
+    walk.end = WalkDirectory(walk);
+  }
 }
 
 Answer Classify(DataWindow window, const Request& request) {
@@ -112,10 +129,10 @@ Answer Classify(DataWindow window, const Request& request) {
   } else {
     walk = std::make_shared<DirectoryWalk>(std::move(window));
   }
-  const bool cut = WalkDirectory(*walk) == eBufferTooSmall;
+  WalkOn(*walk);
+  request.Remember(walk);
   const std::optional<Format> format = walk->format;
-  const bool may_go_on = walk->may_go_on;
-  request.Remember(cut && may_go_on ? walk : nullptr);
+  const bool cut = walk->end == eBufferTooSmall;
   if (!format) return cut ? request.ShortInput() : eNotMatched;
 
   Answer answer;
@@ -124,7 +141,7 @@ Answer Classify(DataWindow window, const Request& request) {
   if (std::ranges::count(kOffice, *format) && request.Wants(OfficeMSOffice)) {
     answer.PutInFront(OfficeMSOffice, 100);
   }
-  if (!cut && may_go_on) answer.Settle();
+  if (!cut && walk->unread_class_streams.empty()) answer.Settle();
   return answer;
 }
 

@@ -20,29 +20,19 @@ constexpr std::uint64_t kObjectHeaderSize = 24;
 constexpr std::uint64_t kFirstObject = 30;
 constexpr std::uint64_t kLargestHeader = 1024 * 1024;
 constexpr int kDeepestNesting = 16;
+// Objects, codecs and names. A session looks at them with each portion, and no sound header has as
+// many.
+constexpr int kMostSteps = 1000;
 
 // What an object holds is looked for within its own size, so that no byte is walked twice.
 class ObjectWalk {
  public:
   std::optional<Format> format;
 
-  // The objects that are there whole, and what they have told.
-  struct Progress {
-    std::uint64_t end = kFirstObject;
-    std::optional<Format> format;
-  };
-  Progress WalkOn(Bytes header, Progress progress) {
-    progress_ = progress;
-    format = progress.format;
-    Walk(header.From(progress.end));
-    return progress_;
-  }
-
- private:
   // Answers whether there is no need to look further: at the first video, or with sound when an
   // object's size is wrong.
   bool Walk(Bytes rest, int depth = 0) {
-    while (rest.size() >= kObjectHeaderSize) {
+    while (rest.size() >= kObjectHeaderSize && TakeStep()) {
       const std::uint64_t size = rest.Le64(16);
       const bool fits = size >= kObjectHeaderSize && size <= rest.size();
       const Bytes object = fits ? rest.First(size) : rest;
@@ -64,21 +54,22 @@ class ObjectWalk {
         const std::uint64_t embedded = FindEmbeddedStream(object);
         if (embedded > object.size()) return false;
         if (object.Has(embedded, 78)) {
-          is_sure_ = false;
           rest = rest.From(embedded);
           continue;
         }
       }
       if (format == VideoAsf || !fits) return format.has_value();
       rest = rest.From(size);
-      if (depth == 0 && is_sure_) progress_ = {progress_.end + size, format};
     }
     return false;
   }
 
+ private:
+  bool TakeStep() { return steps_left_-- > 0; }
+
   void ReadCodecs(Bytes entries, std::uint32_t count) {
     enum CodecType : std::uint16_t { kVideoCodec = 1, kAudioCodec = 2 };
-    for (; count > 0 && !entries.empty() && format != VideoAsf; --count) {
+    for (; count > 0 && !entries.empty() && format != VideoAsf && TakeStep(); --count) {
       if (entries.Le16(0) == kVideoCodec) format = VideoAsf;
       if (entries.Le16(0) == kAudioCodec) format = AudioWma;
       entries = entries.From(2);
@@ -89,19 +80,19 @@ class ObjectWalk {
   }
 
   // The offset behind the stream's names and payload extensions.
-  static std::uint64_t FindEmbeddedStream(Bytes object) {
+  std::uint64_t FindEmbeddedStream(Bytes object) {
     std::uint64_t at = 84;
-    for (int names = object.Le16(80); names > 0 && at <= object.size(); --names) {
+    for (int names = object.Le16(80); names > 0 && at <= object.size() && TakeStep(); --names) {
       at += 4 + object.Le16(at + 2);
     }
-    for (int systems = object.Le16(82); systems > 0 && at <= object.size(); --systems) {
+    for (int systems = object.Le16(82); systems > 0 && at <= object.size() && TakeStep();
+         --systems) {
       at += std::uint64_t{22} + object.Le32(at + 18);
     }
     return at;
   }
 
-  Progress progress_;
-  bool is_sure_ = true;  // that more data would lead to the same object
+  int steps_left_ = kMostSteps;
 };
 
 Answer Recognize(Bytes data, const Request& request) {
@@ -112,7 +103,7 @@ Answer Recognize(Bytes data, const Request& request) {
   const bool cut = size > data.size();
 
   ObjectWalk objects;
-  request.Remember(objects.WalkOn(data.First(size), request.Recall<ObjectWalk::Progress>()));
+  objects.Walk(data.First(size).From(kFirstObject));
   if (!objects.format) return cut ? request.ShortInput() : eNotMatched;
   if (cut && objects.format == AudioWma) {
     return request.IfWanted(AudioWma, 70, request.Provisional());

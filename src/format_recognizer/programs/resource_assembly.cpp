@@ -106,8 +106,10 @@ void RequireNoMethods(ImageReader& reader, const RuntimeHeader& runtime) {
   const std::uint32_t version_length = root.Le32(12);
   reader.Require(root.Matches(0, "BSJB") && version_length <= 256);
 
+  constexpr std::uint16_t kMostStreams = 100;  // there are five or six
   std::uint64_t offset = metadata + 20 + version_length;
-  for (int streams = reader.AtOffset(offset - 2, 2).Le16(0); streams > 0; --streams) {
+  for (int streams = std::min(reader.AtOffset(offset - 2, 2).Le16(0), kMostStreams); streams > 0;
+       --streams) {
     const std::uint64_t stream = metadata + reader.AtOffset(offset, 8).Le32(0);
     offset += 8;
     const std::string name = ReadStreamName(reader, offset);

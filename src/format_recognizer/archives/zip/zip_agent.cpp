@@ -3,7 +3,7 @@
 //
 // The first entries are walked as they come, which needs only the beginning of the data and decides
 // most files. Then comes the central directory; when that doesn't decide either, the first walk is
-// taken up again.
+// taken up again. What looks like a directory is none while more data may follow.
 
 #include <optional>
 
@@ -66,7 +66,8 @@ class ZipClassifier {
     auto memory = request_.Recall<Memory>();
     archive_.Resume(memory.archive);
     walk_ = memory.streamed;
-    const Decision streamed = Stream();
+    const Decision streamed = memory.has_streamed ? std::nullopt : Stream();
+    memory.has_streamed = !streamed;
     memory.streamed = walk_;
     memory.archive = archive_.progress();
     request_.Remember(memory);
@@ -75,9 +76,9 @@ class ZipClassifier {
     if (request_.partial) {
       if (archive_.size() < kStreamingLimit) return eBufferTooSmall;
       if (!request_.Wants(ExecutableAppx)) return Plain(sOk);
+    } else if (Decision decision = WalkDirectory()) {
+      return *decision;
     }
-    if (Decision decision = WalkDirectory()) return *decision;
-    // What looks like a directory in the middle of the data is none when there is more.
     const bool is_clean = walk_ == memory.streamed;
     if (is_clean && memory.rest) walk_ = *memory.rest;
     const Answer answer = WalkRest();
@@ -101,6 +102,7 @@ class ZipClassifier {
   // Between the portions of a session.
   struct Memory {
     Walk streamed;
+    bool has_streamed = false;
     std::optional<Walk> rest;
     ZipArchive::Progress archive;
   };
