@@ -107,6 +107,8 @@ class HttpClientWrapperPpl : public Implements<IHttpRequestSender, IHttpRequestS
     Trace(tracer_, kTraceInfo) << "~HttpClientWrapperPpl }" << this;
   }
 
+  IServiceLocator* GetServiceLocator() const { return environment_.locator.get(); }
+
   // IHttpRequestSender
   result_t SendRequestAsync(TextRange url, const HttpRequestParamsBase& params, RequestType type,
                             IIO* request_body, IIO* response_body, IHttpRequestCallbackA* callback,

@@ -90,11 +90,12 @@ class HttpClientWrapperPplOldDeprecated
   template <class Counted>
   static void OnLastRelease(Counted* client, void (*destroy)(void*)) noexcept {
     client->destroy_ = destroy;
-    TearDown(client, [](void* object) {
+    const auto end = [](void* object) {
       auto* const self = static_cast<Counted*>(object);
       self->EndRequests();
       self->destroy_(object);
-    });
+    };
+    TearDown(client, end, client->environment_.locator.get());
   }
 
   result_t SetProxySettings(const HttpProxySettings*) override {
