@@ -31,6 +31,7 @@
 #include <concepts>
 #include <cstddef>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <type_traits>
 #include <utility>
@@ -251,6 +252,10 @@ template <>
 struct TypeCodeOf<types::variant_t> : Is<kTypeVariant> {};
 template <>
 struct TypeCodeOf<types::any_t> : Is<kTypeAny> {};
+template <class Char>
+struct TypeCodeOf<std::basic_string<Char>> {
+  static_assert(sizeof(Char) == 0, "A record's text is a string_t or a wstring_t.");
+};
 
 // How a field of type T is described, without its name and offset. Specialise it for another kind
 // of field.
