@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <fstream>
@@ -16,6 +17,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/files/access_list.h"
 #include "platform/files/directory.h"
 #include "platform/files/whole_file.h"
 #include "platform/process/clock.h"
@@ -158,6 +160,24 @@ TEST_F(FileTest, ThatIsReplacedIsTheOneThatWasNamed) {
   EXPECT_EQ(ReadWholeFile(folder.Name("real/settings"), &content), kNoError);
   EXPECT_EQ(content, "new");
 
+  // The system's link to an open file tells a name that may be gone.
+  File unnamed;
+  ASSERT_EQ(unnamed.Open(folder.Write("gone", "something longer"), kReadWrite, kOpenExisting),
+            kNoError);
+  ASSERT_EQ(DeleteFile(folder.Name("gone")), kNoError);
+  const std::string link = "/proc/self/fd/" + std::to_string(unnamed.descriptor());
+  ASSERT_EQ(ReplaceFile(std::u16string(link.begin(), link.end()), "new"), kNoError);
+  char text[10];
+  std::size_t size = 0;
+  EXPECT_EQ(unnamed.ReadAt(0, text, sizeof text, &size), kNoError);
+  EXPECT_EQ(std::string_view(text, size), "new");
+  EXPECT_FALSE(std::filesystem::exists(root / "gone (deleted)"));
+
+  // No name is too long for its draft's.
+  const std::string long_name(NAME_MAX, 'n');
+  EXPECT_EQ(ReplaceFile(folder.Name(long_name), "new"), kNoError);
+  EXPECT_TRUE(std::filesystem::remove(root / long_name));
+
   // What is no file stays what it is.
   ASSERT_EQ(mkfifo((root / "pipe").c_str(), 0600), 0);
   EXPECT_EQ(ReplaceFile(folder.Name("pipe"), "new"), kAccessDenied);
@@ -178,6 +198,46 @@ TEST_F(FileTest, ThatIsReplacedIsTheOneThatWasNamed) {
   EXPECT_EQ(error, kNoError);
   EXPECT_EQ(ReadWholeFile(theirs, &content), kNoError);
   EXPECT_EQ(content, "new");
+
+  // A folder for all doesn't make their files this user's.
+  std::filesystem::permissions(root / "real", std::filesystem::perms(0777));
+  std::filesystem::permissions(root / "real/theirs", std::filesystem::perms(0644));
+  ASSERT_EQ(seteuid(65534), 0);
+  const Error refused = ReplaceFile(theirs, "newer");
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_EQ(refused, kAccessDenied);
+  EXPECT_EQ(folder.Read("real/theirs"), "new");
+}
+
+TEST_F(FileTest, ThatIsReplacedServesWhomItServed) {
+  const std::u16string path = folder.Write("file", "old");
+  const std::string native = folder.path() / "file";
+  const AccessList list = {{acl::kOwner, 6},
+                           {{ACL_USER, 12345}, 6},
+                           {acl::kOwningGroup, 0},
+                           {acl::kMask, 6},
+                           {acl::kOthers, 0}};
+  File file;
+  ASSERT_EQ(file.Open(path, kReadWrite | kShareAll, kOpenExisting), kNoError);
+  if (WriteAccessList(file, list) == kNotSupported) GTEST_SKIP() << "needs access lists";
+  ASSERT_EQ(ReplaceFile(path, "new"), kNoError);
+  AccessList kept;
+  ASSERT_EQ(file.Open(path, kAccessRead | kShareAll, kOpenExisting), kNoError);
+  ASSERT_EQ(ReadAccessList(file, &kept), kNoError);
+  EXPECT_EQ(kept, list);
+
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+  // Its owner is not in its group.
+  ASSERT_EQ(chown(native.c_str(), 65534, 23456), 0);
+  ASSERT_EQ(chown(folder.path().c_str(), 65534, 65534), 0);
+  ASSERT_EQ(seteuid(65534), 0);
+  const Error error = ReplaceFile(path, "newer");
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_EQ(error, kNoError);
+  EXPECT_EQ(folder.Read("file"), "newer");
+  struct stat status;
+  ASSERT_EQ(stat(native.c_str(), &status), 0);
+  EXPECT_EQ(status.st_gid, 23456u);
 }
 
 // The kernel hands its own files out a page at a time.

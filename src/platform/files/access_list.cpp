@@ -52,4 +52,17 @@ Error WriteAccessList(const File& file, const AccessList& list) {
   return fchmod(descriptor, static_cast<mode_t>(mode)) == 0 ? kNoError : LastError().number();
 }
 
+Error CopyPermissions(const char* from, const File& to) {
+  struct stat status;
+  if (stat(from, &status) != 0) return LastError().number();
+  std::string list(XATTR_SIZE_MAX, '\0');
+  const ssize_t size = getxattr(from, kAccessListName, list.data(), list.size());
+  if (size > 0) {  // sets the permissions too
+    const bool is_set = fsetxattr(to.descriptor(), kAccessListName, list.data(), size, 0) == 0;
+    return is_set ? kNoError : LastError().number();
+  }
+  fremovexattr(to.descriptor(), kAccessListName);  // it may have inherited one
+  return fchmod(to.descriptor(), status.st_mode & 0777) == 0 ? kNoError : LastError().number();
+}
+
 }  // namespace oxu::platform

@@ -14,6 +14,7 @@
 
 #include "platform/errors/native_error.h"
 #include "platform/errors/write_signals.h"
+#include "platform/files/access_list.h"
 #include "platform/files/file.h"
 #include "platform/files/path.h"
 #include "platform/memory/random.h"
@@ -30,20 +31,25 @@ constexpr std::string_view kDraftSuffix = ".draft";
 constexpr std::size_t kDraftDigits = 16;
 constexpr std::uint64_t kLivingByte = std::uint64_t{1} << 62;
 
+constexpr std::size_t kLongestStem =
+    NAME_MAX - kDraftMark.size() - kDraftDigits - kDraftSuffix.size();
+
 // New content on its way to a path. It has no name until it is whole, where the file system allows
 // that, so that a process that dies meanwhile leaves nothing behind.
 class Draft {
  public:
   explicit Draft(std::string path)
-      : path_(std::move(path)), folder_(path_, 0, path_.rfind('/') + 1) {
+      : path_(std::move(path)),
+        folder_(path_, 0, path_.rfind('/') + 1),
+        beginning_(path_, folder_.size(), kLongestStem) {
+    beginning_ += kDraftMark;
     if (folder_.empty()) folder_ = "./";
     std::uint64_t unique;
     RandomBytes(&unique, sizeof unique);
     char digits[kDraftDigits];
     const auto length =
         std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr - digits;
-    name_ = path_;
-    name_ += kDraftMark;
+    name_ = folder_ + beginning_;
     name_.append(kDraftDigits - static_cast<std::size_t>(length), '0').append(digits, length);
     name_ += kDraftSuffix;
   }
@@ -55,8 +61,8 @@ class Draft {
     if (const Error error = Create()) return error;
     struct stat former;
     if (stat(path_.c_str(), &former) == 0) {
-      KeepOwner(former);
-      if (fchmod(file_.descriptor(), former.st_mode & 0777) != 0) return LastError().number();
+      if (!KeepGroup(former)) return kAccessDenied;  // its rights would be another group's
+      if (const Error error = CopyPermissions(path_.c_str(), file_)) return error;
     }
     std::size_t written;
     if (const Error error = file_.Write(content.data(), content.size(), &written)) return error;
@@ -76,7 +82,9 @@ class Draft {
     is_named_ = false;
     RemoveLeftDrafts();
     File folder(open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    return folder.is_open() ? folder.Flush() : LastError().number();
+    if (folder.is_open()) return folder.Flush();
+    // One that can't be read reaches it with all else.
+    return syncfs(file_.descriptor()) == 0 ? kNoError : LastError().number();
   }
 
  private:
@@ -96,21 +104,22 @@ class Draft {
     return kNoError;
   }
 
-  // As far as this user may: only a privileged one gives files away, others can keep the group.
-  bool KeepOwner(const struct stat& former) {
+  // And the owner, if this user may give files away.
+  bool KeepGroup(const struct stat& former) {
+    struct stat own;
     return fchown(file_.descriptor(), former.st_uid, former.st_gid) == 0 ||
-           fchown(file_.descriptor(), static_cast<uid_t>(-1), former.st_gid) == 0;
+           fchown(file_.descriptor(), static_cast<uid_t>(-1), former.st_gid) == 0 ||
+           (fstat(file_.descriptor(), &own) == 0 && own.st_gid == former.st_gid);
   }
 
   // Those of processes that died between naming and renaming theirs.
   void RemoveLeftDrafts() const {
-    const std::string beginning = path_.substr(path_.rfind('/') + 1).append(kDraftMark);
     DIR* const folder = opendir(folder_.c_str());
     if (!folder) return;
     while (const dirent* const entry = readdir(folder)) {
       const std::string_view name = entry->d_name;
-      if (name.size() != beginning.size() + kDraftDigits + kDraftSuffix.size() ||
-          !name.starts_with(beginning) || !name.ends_with(kDraftSuffix)) {
+      if (name.size() != beginning_.size() + kDraftDigits + kDraftSuffix.size() ||
+          !name.starts_with(beginning_) || !name.ends_with(kDraftSuffix)) {
         continue;
       }
       File draft(
@@ -125,7 +134,8 @@ class Draft {
 
   const std::string path_;
   std::string folder_;
-  std::string name_;  // beside the path, and nobody else's
+  std::string beginning_;  // of the names of all drafts for the path
+  std::string name_;       // beside the path, and nobody else's
   File file_;
   bool is_named_ = false;
 };
@@ -149,6 +159,7 @@ Error FollowLinks(std::string* path) {
 Error WriteInto(const std::string& path, std::string_view content) {
   File file(open(path.c_str(), O_WRONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
   if (!file.is_open()) return TranslatePathErrno(errno, path.c_str());
+  fcntl(file.descriptor(), F_SETFL, 0);  // only the opening mustn't wait
   struct stat status;
   if (fstat(file.descriptor(), &status) != 0) return LastError().number();
   const bool is_file = S_ISREG(status.st_mode);
@@ -182,21 +193,28 @@ Error ReadWholeFile(std::u16string_view path, std::string* content) {
 }
 
 Error ReplaceFile(std::u16string_view path, std::string_view content) {
-  std::string native;
-  if (const Error error = NativePath(path, &native)) return error;
-  if (const Error error = FollowLinks(&native)) return error;
+  std::string named;
+  if (const Error error = NativePath(path, &named)) return error;
   struct stat former;
-  const bool exists = stat(native.c_str(), &former) == 0;
-  if (exists && access(native.c_str(), W_OK) != 0) return LastError().number();
+  const bool exists = stat(named.c_str(), &former) == 0;
+  if (!exists && errno != ENOENT) return TranslatePathErrno(errno, named.c_str());
+  if (exists && faccessat(AT_FDCWD, named.c_str(), W_OK, AT_EACCESS) != 0) {
+    return LastError().number();
+  }
   const WriteSignalsHeld signal;
   if (exists && !S_ISREG(former.st_mode)) {
-    return S_ISCHR(former.st_mode) ? WriteInto(native, content) : kAccessDenied;
+    return S_ISCHR(former.st_mode) ? WriteInto(named, content) : kAccessDenied;
   }
-  Draft draft(native);
+
+  std::string target = named;
+  if (const Error error = FollowLinks(&target)) return error;
+  // A link of the system's to an open file may lead to one that has no name.
+  if (exists && access(target.c_str(), F_OK) != 0) return WriteInto(named, content);
+  Draft draft(target);
   Error error = draft.Write(content);
   if (!error) error = draft.Publish();
   const bool is_refused = error == kAccessDenied || error == kWriteProtected || error == kBusy;
-  return exists && is_refused ? WriteInto(native, content) : error;
+  return exists && is_refused ? WriteInto(target, content) : error;
 }
 
 }  // namespace oxu::platform
