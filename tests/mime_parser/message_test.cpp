@@ -309,7 +309,7 @@ TEST_F(Message, EncodesNamesInAddressesAsAWhole) {
             "From: x\nContent-Disposition: inline; filename=\"=?UTF-8?B?w6QgYg==?=\"\n\n");
 }
 
-TEST_F(Message, KeepsTheBlankLineAndItsLineBreak) {
+TEST_F(Message, KeepsTheBlankLineAndTheLineBreaks) {
   Open("From: a\r\f\nbody");
   Overwrite(parts.at(0), "B: 1");
   EXPECT_THAT(TextsOf(services.Build(Source(Flushed()))), ElementsAre("B: 1"));
@@ -317,6 +317,10 @@ TEST_F(Message, KeepsTheBlankLineAndItsLineBreak) {
   Open("From: a\n\nbody");
   Set(parts.at(0), kPropertyContentId, u"1");
   EXPECT_EQ(Flushed(), "From: a\nContent-ID: 1\n\nbody");
+
+  Open(Multipart({"\na"}) + "\n");
+  Set(parts.at(0), kPropertyContentId, u"1");
+  EXPECT_EQ(Flushed(), Multipart({"Content-ID: 1\n\na"}) + "\n");
 }
 
 TEST_F(Message, CarriesChangesOutOfAnEmbeddedOne) {

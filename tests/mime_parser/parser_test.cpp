@@ -62,6 +62,7 @@ TEST(HeaderField, KeepsAllButTheParameterThatIsSet) {
       {"a (c); n*0*=x''1; k=1\n 2; n*1=2", "a (c);\n n=\"x y\"; k=1\n 2"},
       {"a; k=r(1;2).txt;\n N=old;\n j=2", "a;\n N=\"x y\"; k=r(1;2).txt;\n j=2"},
       {"a\n k=1\n n=old\n j=2", "a;\n n=\"x y\";\n k=1\n j=2"},
+      {"a; k=1; n=old\n j=2", "a;\n n=\"x y\"; k=1;\n j=2"},
       {"a;", "a;\n n=\"x y\";"},
       {"a; flowed; k=1", "a;\n n=\"x y\"; flowed; k=1"},
       {"a;; N=old; k=1", "a;\n n=\"x y\";; k=1"},
@@ -82,12 +83,14 @@ TEST(HeaderField, KeepsParametersOnlyWhereThereAreSome) {
   type.setValue("b");
   to.setValue("a@x.test");
   EXPECT_EQ(type.toString(), "Content-Type: b;; k=1\n");
+  type.setValue("c; K=2");
+  EXPECT_EQ(type.toString(), "Content-Type: c; K=2;\n");
   EXPECT_EQ(to.toString(), "To: a@x.test\n");
 }
 
 TEST(HeaderField, HostileTextTakesLinearTime) {
-  for (const char* piece : {"(", "(\\", "\\\"(", "\" ", "a=\"\\\";", "\n ", "\n a=\""}) {
-    const std::string text = Repeated(piece, 100'000);
+  for (const char* piece : {"(", "(\\", "\\\"(", "\" ", "a=\"\\\";", "\r", "\n ", "\n a=\""}) {
+    const std::string text = Repeated(piece, 100'000) + "x";
     HeaderField field("T: \"" + text);
     field.setParam("n", "1");
     EXPECT_EQ(field.name(), "T");

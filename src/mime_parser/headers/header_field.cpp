@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <span>
 #include <stdexcept>
 
 #include <oxu/runtime/text/string_view.h>
@@ -101,7 +102,7 @@ std::vector<std::string> splitItems(std::string_view text) {
   bool hasText = false;  // the last item, besides its semicolon
   walk(text, [&](std::string_view piece, bool) {
     bool begins = piece == ";";
-    if (isBreak(piece.front()) && hasText) {
+    if (isBreak(piece.front()) && hasText && !isBreak(items.back().back())) {
       std::string_view line(piece.data(), text.data() + text.size() - piece.data());
       takeWhile(line, isBreak);
       takeWhile(line, isBlank);
@@ -117,11 +118,25 @@ std::vector<std::string> splitItems(std::string_view text) {
   return items;
 }
 
-bool isItemNamed(std::string_view item, std::string_view name) {
-  const std::string clean = withoutComments(item);
-  std::string_view rest = clean;
-  take(rest, ";");
-  return oxu::text::EqualsIgnoreCaseAscii(paramNameOf(rest), name);
+// Removes the parameters of that name.
+void removeParam(std::vector<std::string>& items, std::string_view name) {
+  const auto isNamed = [&](std::string_view item) {
+    const std::string clean = withoutComments(item);
+    std::string_view rest = clean;
+    take(rest, ";");
+    return oxu::text::EqualsIgnoreCaseAscii(paramNameOf(rest), name);
+  };
+  std::vector<std::string> kept{std::move(items.front())};
+  bool semicolonLeft = false;  // of a removed one, for the next, which may have none
+  for (std::string& item : std::span(items).subspan(1)) {
+    if (isNamed(item)) {
+      semicolonLeft |= item.starts_with(';');
+      continue;
+    }
+    if (std::exchange(semicolonLeft, false) && !item.starts_with(';')) item.insert(0, ";");
+    kept.push_back(std::move(item));
+  }
+  items = std::move(kept);
 }
 
 }  // namespace
@@ -167,6 +182,10 @@ void HeaderField::setValue(std::string_view value) {
       oxu::text::EqualsIgnoreCaseAscii(name_, "content-disposition")) {
     if (value == value_) return;
     std::vector<std::string> items = splitItems(written);
+    // It may come with parameters of its own.
+    for (const HeaderParam& param : parseStructuredValue(withoutComments(value)).params) {
+      removeParam(items, param.name);
+    }
     items.front() = value;
     rewrite(items);
   } else if (value != written) {
@@ -187,9 +206,7 @@ void HeaderField::setParam(std::string_view name, std::string_view value) {
   item.append(quote).append(value).append(quote);
 
   std::vector<std::string> items = splitItems(TrimEnd(rawValue(), IsSpace));
-  std::erase_if(items, [&](const std::string& each) {
-    return &each != &items.front() && isItemNamed(each, name);
-  });
+  removeParam(items, name);
   // Behind a parameter that can't be read, this one couldn't be either.
   if (items.size() > 1 && !items[1].starts_with(';')) items[1].insert(0, ";");
   items.insert(items.begin() + 1, item);

@@ -52,6 +52,7 @@ void MultipartMimePart::NoteDelimiter(std::string_view boundary, bool closing,
   }
   closed_ |= closing;
   suffix_ = boundary == boundary_ ? TrimEnd(suffix, IsSpace) : "";
+  closingLineEnds_ = closing && !suffix.empty() && isBreak(suffix.back());
 }
 
 // The line break before a delimiter belongs to that; the first one is the header's blank line.
@@ -71,7 +72,9 @@ result_t MultipartMimePart::Write(IRandomAccessIO* io) {
     // The closing delimiter of a learned boundary was read as the end of the last part.
     if (learned_ || (children_.empty() && !closed_)) return oxu::sOk;
     AppendToIo(delimiter + "--" + (closed_ ? suffix_ : ""), *io);
-    if (!epilogue_.empty() || !headers_.isEmpty()) AppendToIo(lineBreak_ + epilogue_, *io);
+    if (!epilogue_.empty() || !headers_.isEmpty() || closingLineEnds_) {
+      AppendToIo(lineBreak_ + epilogue_, *io);
+    }
     return oxu::sOk;
   });
 }

@@ -52,7 +52,8 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
   std::string boundary_;
   bool learned_ = false;  // the boundary, from the first delimiter
   bool closed_ = false;
-  std::string suffix_;  // of the last delimiter, until a child takes it
+  bool closingLineEnds_ = false;  // with a line break
+  std::string suffix_;            // of the last delimiter, until a child takes it
   std::vector<Child> children_;
   std::string preamble_;
   std::string epilogue_;
