@@ -178,6 +178,11 @@ bool ScriptedServer::Connection::Send(std::string_view bytes) {
   return true;
 }
 
+void ScriptedServer::Connection::SendSessionTicket() {
+  SSL_new_session_ticket(tls_);
+  SSL_do_handshake(tls_);
+}
+
 void ScriptedServer::Connection::WaitForClose() {
   while (Receive()) received_.clear();
 }

@@ -66,6 +66,7 @@ class ScriptedServer {
 
     // False when the connection has ended.
     bool Send(std::string_view bytes);
+    void SendSessionTicket();
 
     // Stays silent until the client hangs up.
     void WaitForClose();

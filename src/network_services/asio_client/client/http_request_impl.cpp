@@ -47,10 +47,10 @@ void CheckTarget(const RequestTarget& target) {
     return std::ranges::none_of(text, [](unsigned char ch) { return ch <= ' ' || ch == 0x7F; });
   };
   if (target.scheme() == RequestTarget::Scheme::kNone || target.host().empty() ||
-      target.bracketed_name() || !is_plain(target.GetAuthority()) ||
-      !is_plain(target.GetPathAndQuery())) {
+      target.bracketed_name()) {
     ThrowCheckResultFailed(eInvalidArgument);
   }
+  if (!is_plain(target.url())) ThrowCheckResultFailed(eInvalidUrl);
 }
 
 void FillLibraryError(http::HttpErrorInfo& info, std::exception_ptr failure) {

@@ -20,6 +20,8 @@ using http::RequestPhase;
 
 namespace {
 
+constexpr int kMostLostConnections = 5;
+
 // Measures a phase of the request while it lives.
 class Phase {
  public:
@@ -62,6 +64,7 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
 
 Step<> RequestConnection::Begin() {
   use_pool_ = true;
+  lost_connections_ = 0;
   replaced_new_connection_ = false;
   limit_.Start(request_.connectTimeout);
   co_await proxies_.Load();
@@ -70,6 +73,7 @@ Step<> RequestConnection::Begin() {
 Step<> RequestConnection::Open(bool keep) {
   limit_.Resume();
   KeepOrRelease(keep);
+  kept_ = connection_ || http2_;
   if (http2_) co_return;  // it takes the next request too
   joined_http2_session_ = false;
   if (!connection_ && client_.settings.httpVersion == http::kHttp2 && target_.is_https()) {
@@ -132,8 +136,12 @@ Step<bool> RequestConnection::JoinHttp2Session() {
       http2_ = {};
       throw;
     }
-    // That another request gave up says nothing about the server.
-    if (status != eCancelled && status != eTimeout) ThrowCheckResultFailed(status);
+    // That another request gave up says nothing about the server, nor does a session that has ended
+    // since.
+    const bool has_connected = !http2_->GetRemoteEndpoint().empty();
+    if (status != eCancelled && status != eTimeout && !has_connected) {
+      ThrowCheckResultFailed(status);
+    }
   }
 }
 
@@ -141,9 +149,9 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
   const bool over_http2 = transport.IsHttp2();
   if (!transport.WasRefused()) {
     const bool ended = over_http2 ? Failed(http2_->status()) : connection_ != nullptr;
-    const bool was_idle =
-        over_http2 ? joined_http2_session_ : connection_ && connection_->IsReusedFromPool();
-    if (!ended || (!was_idle && !MayReplaceNewConnection())) return false;
+    const bool was_idle = !kept_ && (over_http2 ? joined_http2_session_
+                                                : connection_ && connection_->IsReusedFromPool());
+    if (!ended || !MayRepeatLostRequest(was_idle)) return false;
   }
   if (over_http2) {
     http2_ = {};
@@ -158,9 +166,13 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
 }
 
 // An answer can be lost with a connection that its server ends at once, but then the request has
-// been carried out: only one that may be carried out twice is sent again, and only once.
-bool RequestConnection::MayReplaceNewConnection() {
-  return request_.method != RequestType::kPost && !std::exchange(replaced_new_connection_, true);
+// been carried out, or is what has brought the server down. So one that may not be carried out
+// twice is sent again only after an idle connection, which had probably ended before.
+bool RequestConnection::MayRepeatLostRequest(bool was_idle) {
+  const bool first = ++lost_connections_ == 1;
+  if (request_.method == RequestType::kPost) return was_idle && first;
+  return was_idle ? lost_connections_ <= kMostLostConnections
+                  : !std::exchange(replaced_new_connection_, true);
 }
 
 ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(

@@ -71,7 +71,7 @@ class RequestConnection {
   oxu::Step<bool> HandleTunnelAnswer(IHttpTransport& proxy);
   oxu::Step<oxu::ObjectPtr<IHttpTransport>> SendConnectRequest();
 
-  bool MayReplaceNewConnection();
+  bool MayRepeatLostRequest(bool was_idle);
   void TraceAttempt() const;
   oxu::Step<> Connect();
   oxu::Step<> UpgradeToSsl();
@@ -99,6 +99,8 @@ class RequestConnection {
   std::uint32_t attempts_ = 0;
   std::uint16_t tunnel_status_ = 0;
   bool use_pool_ = true;
+  bool kept_ = false;         // from the request's former leg
+  int lost_connections_ = 0;  // before any byte of an answer
   bool replaced_new_connection_ = false;
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   Http2Lease http2_;

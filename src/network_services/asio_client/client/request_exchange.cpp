@@ -92,6 +92,7 @@ Step<> HttpRequestImpl::SendRequest() {
   if (to_proxy) proxies.AddHeaders(request.headers);
 
   exchange_ = CancellationSource(stop_);
+  upload_failure_ = nullptr;
   const TransportSettings settings{
       .tracer = tracer_,
       .token = exchange_.GetToken(),
@@ -134,7 +135,6 @@ Step<> HttpRequestImpl::SendRequestAndReadHeaders() {
 // Its failure is raised by what reads the answer meanwhile. That a server takes no more of the body
 // is none yet: it may have answered.
 Task<> HttpRequestImpl::Upload() {
-  upload_failure_ = nullptr;
   try {
     co_await upload_.Write(*transport_, progress_, standstill_);
   } catch (...) {

@@ -31,6 +31,23 @@ using boost::system::error_code;
 
 namespace {
 
+// Many servers hold back what they say first until the session tickets before it are acknowledged,
+// which the system would put off for 40 ms. So that is done before each read, also of those that TLS
+// makes.
+struct Socket : asio::ip::tcp::socket {
+  static constexpr std::uint64_t kFirstAnswer = 1024;  // with what HTTP/2 says before it
+
+  using asio::ip::tcp::socket::socket;
+
+  template <class Buffer, class Handler>
+  decltype(auto) async_read_some(const Buffer& buffer, Handler&& handler) {
+    if (received < kFirstAnswer) platform::Acknowledge(native_handle());
+    return asio::ip::tcp::socket::async_read_some(buffer, std::forward<Handler>(handler));
+  }
+
+  std::uint64_t received = 0;  // by the connection's user
+};
+
 // An operation's outcome in a trace line.
 struct Outcome {
   const error_code& error;
@@ -82,10 +99,9 @@ struct TcpSocket::State {
   std::optional<CryptoSslModuleRef> module = {};  // for the callbacks of TLS
 
   // For the I/O thread, or whoever holds the last reference.
-  asio::ip::tcp::socket socket{io->GetIoContext()};
+  Socket socket{io->GetIoContext()};
   std::optional<asio::ssl::context> context = {};
-  std::optional<asio::ssl::stream<asio::ip::tcp::socket&>> tls = {};
-  bool has_read = false;  // through TLS
+  std::optional<asio::ssl::stream<Socket&>> tls = {};
 
   std::mutex mutex = {};  // for the rest
   ConnectionKey key = {};
@@ -219,12 +235,6 @@ Step<std::size_t> TcpSocket::AsyncRead(std::span<std::uint8_t> buffer, std::size
   Trace(state.tracer, kTraceDebug) << "AsyncRead condition";
   RefuseWhenStopped(state.tracer, token, "AsyncRead");
 
-  // Many servers keep their first answer back until the session tickets before it are acknowledged,
-  // which the system would do only 40 ms later.
-  if (state.tls && !std::exchange(state.has_read, true)) {
-    state.TurnOn<asio::detail::socket_option::boolean<IPPROTO_TCP, TCP_QUICKACK>>("quickack");
-  }
-
   const auto registration = CloseOnCancel(token);
   error_code error;
   std::size_t read = 0;
@@ -238,19 +248,21 @@ Step<std::size_t> TcpSocket::AsyncRead(std::span<std::uint8_t> buffer, std::size
     }
     read += count;
   }
+  state.socket.received += read;
   Trace(state.tracer, kTraceDebug) << "AsyncRead done: " << Outcome{error} << " " << read;
   if (error) Fail(error, token, "read failed", network_services::eUnexpectedNetworkError);
   co_return read;
 }
 
-bool TcpSocket::IsQuiet() const {
+bool TcpSocket::IsQuiet() {
   State& state = *state_;
-  if (state.tls) {
-    SSL* const ssl = state.tls->native_handle();
-    if (SSL_pending(ssl) != 0 || BIO_ctrl_pending(SSL_get_rbio(ssl)) != 0) return false;
-  }
   std::uint8_t byte;
   error_code error;
+  if (state.tls) {
+    // Reading takes in what is for TLS alone, like a session ticket.
+    state.tls->read_some(asio::buffer(&byte, 1), error);
+    return error == asio::error::would_block && !SSL_has_pending(state.tls->native_handle());
+  }
   state.socket.receive(asio::buffer(&byte, 1), asio::socket_base::message_peek, error);
   return error == asio::error::would_block;
 }

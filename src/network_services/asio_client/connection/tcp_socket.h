@@ -53,9 +53,9 @@ class TcpSocket : public std::enable_shared_from_this<TcpSocket> {
   oxu::Step<std::size_t> AsyncRead(std::span<std::uint8_t> buffer, std::size_t minimum,
                                    const oxu::CancellationToken& token);
 
-  // Whether nothing is there to be read, not even the end of the stream. On the I/O thread, while no
-  // read is under way.
-  bool IsQuiet() const;
+  // Whether nothing is there to be read, not even the end of the stream. If not, the connection is
+  // good for nothing. On the I/O thread, while no read is under way.
+  bool IsQuiet();
 
   // For good. The steps that are under way fail.
   void Close();

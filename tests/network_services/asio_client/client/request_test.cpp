@@ -85,7 +85,7 @@ TEST_F(RequestTest, RefusesWhatCannotBeSentBeforeItConnects) {
       {Get("127.0.0.1/a"), eInvalidArgument},
       {Get("http://127.0.0.1:[name]/"), eInvalidArgument},
       {Get("http://127.0.0.1:99999/"), eInvalidUrl},
-      {Get(server.Url("/a HTTP/1.1\r\nX: y")), eInvalidArgument},
+      {Get(server.Url("/a HTTP/1.1\r\nX: y")), eInvalidUrl},
       {changed([](auto& it) {
          it.headers.push_back({"A", "b\r\nC: d"});
        }),

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -127,14 +128,13 @@ TEST_F(ConnectionTest, ChecksTheServerWhenNobodySetsTlsUp) {
 
 TEST_F(ConnectionTest, PoolGivesTheLatestOfTheSameKey) {
   const auto pool = NewPool();
-  const Socket older = Idle(), newer = Idle(), apart = Idle(), secure = Idle();
+  const Socket older = Idle(), newer = Idle(), apart = Idle();
   const Socket unwanted = Idle(), closed = Idle();
   apart->SetPoolPartition("apart");
-  secure->UpgradeToSsl("host", [](ssl_ctx_st*) {}, {});
   unwanted->SetKeepAlive(false);
   closed->Close();
   closed->SetKeepAlive(true);
-  for (const Socket& socket : {older, newer, apart, secure, unwanted, closed}) {
+  for (const Socket& socket : {older, newer, apart, unwanted, closed}) {
     pool->ReleaseConnection(socket);
   }
 
@@ -143,8 +143,35 @@ TEST_F(ConnectionTest, PoolGivesTheLatestOfTheSameKey) {
   EXPECT_TRUE(newer->IsReusedFromPool());
   EXPECT_EQ(pool->TryAcquire(key), older);
   EXPECT_EQ(pool->TryAcquire(key), nullptr);
-  EXPECT_EQ(pool->TryAcquire({"other", key.endpoint, ConnectionKey::kSsl}), nullptr);
-  EXPECT_EQ(pool->TryAcquire({"host", key.endpoint, ConnectionKey::kSsl}), secure);
+}
+
+TEST_F(ConnectionTest, PoolKeepsASecureConnectionThatHasOnlyBroughtATicket) {
+  const TestCertificate leaf = TestCertificate::Root().Issue();
+  std::atomic<bool> sent = false;
+  ScriptedServer server({leaf.ChainPem(), leaf.KeyPem()}, [&](ScriptedServer::Connection& peer) {
+    peer.Send(peer.ReadSome());
+    peer.SendSessionTicket();
+    sent = true;
+    peer.Send(peer.ReadSome());
+    peer.WaitForClose();
+  });
+  const Socket socket = NewSocket();
+  ASSERT_EQ(Connect(socket, server.port()), sOk);
+  socket->UpgradeToSsl("host", [](ssl_ctx_st*) {}, {});
+  ASSERT_EQ(Await([&] { return socket->AsyncHandshake(never_); }), sOk);
+  ASSERT_EQ(Write(socket, "a"), sOk);
+  ASSERT_EQ(Await([&] { return socket->AsyncRead(buffer_, 1, never_); }), sOk);
+  WaitFor([&] { return sent.load(); });
+
+  const auto pool = NewPool();
+  socket->SetKeepAlive(true);
+  pool->ReleaseConnection(socket);
+  const ConnectionKey key{"host", {kLoopback, server.port()}, ConnectionKey::kSsl};
+  EXPECT_EQ(pool->TryAcquire({"other", key.endpoint, key.type}), nullptr);
+  EXPECT_EQ(pool->TryAcquire(key), socket);
+  ASSERT_EQ(Write(socket, "b"), sOk);
+  ASSERT_EQ(Await([&] { return socket->AsyncRead(buffer_, 1, never_); }), sOk);
+  EXPECT_EQ(buffer_[0], 'b');
 }
 
 TEST_F(ConnectionTest, PoolDropsWhatIsNotQuietAnyMore) {
