@@ -76,7 +76,8 @@ std::string RemoveDotSegments(std::string_view path) {
   return result;
 }
 
-// Servers put blanks and UTF-8 into locations, which no request line may have.
+// Callers put UTF-8 into addresses, and servers also blanks into locations. No request line may have
+// them.
 void AppendEscaped(string_t& url, std::string_view part) {
   for (const char ch : part) {
     const auto byte = static_cast<unsigned char>(ch);
@@ -141,8 +142,9 @@ void RequestTarget::SetUrl(string_t url) {
   authority_ = parts.host;
   if (!parts.port.empty()) authority_.append(":").append(parts.port);
   path_and_query_ = "/";
-  path_and_query_ += parts.path;
-  if (parts.queryEmpty || !parts.query.empty()) path_and_query_.append("?").append(parts.query);
+  AppendEscaped(path_and_query_, parts.path);
+  if (parts.queryEmpty || !parts.query.empty()) path_and_query_ += '?';
+  AppendEscaped(path_and_query_, parts.query);
   url_ = std::move(url);
 }
 

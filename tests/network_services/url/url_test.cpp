@@ -111,6 +111,7 @@ TEST(RequestTarget, GivesTheFormsThatAreSent) {
       {"HTTPS://h", "h", "/", "https://h/", 443},
       {"http://me:pw@h:8080/a?b#c", "h:8080", "/a?b", "http://h:8080/a?b", 8080},
       {"http://[::1]?", "[::1]", "/?", "http://[::1]/", 80},
+      {"http://h/\u00FC?\u00FC", "h", "/%c3%bc?%c3%bc", "http://h/%c3%bc?%c3%bc", 80},
       {"https://h:99999//a", "h:99999", "//a", "https://h:99999//a", 80},
   };
   for (const auto& test : cases) {

@@ -154,7 +154,9 @@ struct HttpResponseView {
   oxu::types::vector_t<HttpHeaderView> headers;
   TextRange contentType;
   std::uint16_t statusCode = 0;
-  TextRange redirectUrl;  // where the answer points to, if it does
+  // Where the answer points to, if it does. On the module's own stack only for a redirect that the
+  // caller has not let it follow, and as the server has written it.
+  TextRange redirectUrl;
   TextRange effectiveUrl;
 };
 

@@ -74,9 +74,12 @@ RequestHead MakeRequestHead(TracerRef tracer, string_view_t url, const RequestSe
     if (oxu::text::EqualsIgnoreCaseAscii(header.Name, "Transfer-Encoding")) continue;
     SetHeader(headers, header.Name, header.Value);
   }
-  // Servers refuse a POST or PUT that names no length, so even an empty body is announced.
+  // Servers refuse a POST or PUT that names no length, so an empty or missing body is announced too.
   if (!tunnel && (HasRequestBody(request) || request.body.GetSize() == 0)) {
     AnnounceBody(tracer, request, headers);
+  } else if ((request.method == RequestType::kPost || request.method == RequestType::kPut) &&
+             !HasHeader(headers, "Content-Length")) {
+    SetHeader(headers, "Content-Length", "0");
   }
 
   RequestHead head{.text = string_t(SecretMemory())};

@@ -162,7 +162,7 @@ std::shared_ptr<Http2Stream> Http2Router::NewStream(const HttpHeaders& headers, 
   // The stop may come on any thread.
   stream->cancellation.emplace(token, [router = weak_from_this(), io = io_, id = stream->id] {
     RunOn(*io, [router, id]() -> Step<> {
-      if (const auto self = router.lock()) self->CancelStream(id);
+      if (const auto self = router.lock()) self->CancelStream(id, eCancelled);
       co_return;
     });
   });
@@ -311,10 +311,10 @@ void Http2Router::ResetStream(Http2Stream& stream) {
   StartWriteTask();
 }
 
-void Http2Router::CancelStream(std::int32_t id) {
+void Http2Router::CancelStream(std::int32_t id, result_t reason) {
   Trace(tracer_, kTraceInfo) << "Cancel stream " << id;
   if (Http2Stream* const stream = FindStream(id))
-    AbortStream(*stream, MakeRouterFailure(eCancelled));
+    AbortStream(*stream, MakeRouterFailure(reason));
 }
 
 void Http2Router::StartWriteTask() {
@@ -409,7 +409,7 @@ void Http2Router::OnWatchDogFired() {
     Trace(tracer_, kTraceInfo) << "Slow transfer is detected for stream [" << id
                                << "]: no read last " << elapsed / 1000 << " s / timeout "
                                << *stream->timeout / 1000 << " s";
-    CancelStream(id);
+    CancelStream(id, eTimeout);
   }
 }
 

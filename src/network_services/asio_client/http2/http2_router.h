@@ -69,7 +69,8 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   // Ends when the chunk is taken, or the server has answered and wants no more.
   oxu::Step<> WriteHttpRequestBody(Http2Stream& stream, oxu::byte_range_t chunk, bool is_last);
   oxu::Step<> ReadReaponseHttpHeaders(Http2Stream& stream);
-  // A stream that gets nothing for longer than the timeout is cancelled, within twice that time.
+  // A stream that gets nothing for longer than the timeout ends with eTimeout, within twice that
+  // time.
   oxu::Step<> ReadResponseHttpBody(Http2Stream& stream, std::optional<std::uint64_t> timeout);
   oxu::Step<> ReadAndIgnoreResponseBody(Http2Stream& stream, std::optional<std::uint64_t> timeout);
 
@@ -91,7 +92,7 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   void Stop(const std::exception_ptr& failure);
   void AbortStream(Http2Stream& stream, std::exception_ptr failure);
   void ResetStream(Http2Stream& stream);
-  void CancelStream(std::int32_t id);
+  void CancelStream(std::int32_t id, oxu::result_t reason);
   oxu::Step<> AwaitEnd(Http2Stream& stream);
   oxu::Step<> Deliver(Http2Stream& stream, oxu::byte_range_t chunk);
 

@@ -49,6 +49,7 @@ TEST_F(Http1, WritesTheHeadForEachRoute) {
       "Content-Length: 4\r\n\r\n";
   EXPECT_EQ(HeadOf(post), "POST /a?b" + rest);
   EXPECT_EQ(HeadOf(post, Http1Route::kProxy), "POST http://host:81/a?b" + rest);
+  EXPECT_TRUE(HeadOf(Exchange(RequestType::kPut)).ends_with("\r\nContent-Length: 0\r\n\r\n"));
   EXPECT_EQ(
       HeadOf(Exchange(RequestType::kGet, "https://[::1]/a"), Http1Route::kTunnel),
       "CONNECT [::1]:443 HTTP/1.1\r\nHost: [::1]:443\r\nUser-Agent: pplx_http_client\r\n\r\n");
@@ -66,7 +67,7 @@ TEST_F(Http1, RefusesTextThatWouldPassForMoreLines) {
   const char* const cases[][3] = {{"http://host/", "A", "b\r\nInjected: 1"},
                                   {"http://host/", "A: b\r\nC", "d"},
                                   {"http://host/", "", "d"},
-                                  {"http://host/a HTTP/1.1", "A", "b"}};
+                                  {"http://host/a\r\nB: c", "A", "b"}};
   for (const auto& [url, name, value] : cases) {
     Exchange exchange(RequestType::kGet, url);
     exchange.request.headers = {{name, value}};

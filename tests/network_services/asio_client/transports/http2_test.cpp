@@ -306,7 +306,7 @@ TEST_F(Http2, AStalledStreamIsResetByTheWatchdogOrByItsCaller) {
         peer.WaitForClose();
       },
       {&unlimited, &patient, &limited});
-  EXPECT_EQ(limited.result, eCancelled);
+  EXPECT_EQ(limited.result, eTimeout);
   EXPECT_EQ(unlimited.result, eCancelled);
   EXPECT_EQ(patient.result, sOk);
   EXPECT_TRUE(services_.tracer->Contains("Slow transfer is detected for stream [5]"));
