@@ -3,6 +3,7 @@
 
 #include <oxu/runtime/implements.h>
 #include <oxu/runtime/io.h>
+#include <oxu/runtime/value/range.h>
 
 #include "oxu/runtime/io/buffer_io.h"
 

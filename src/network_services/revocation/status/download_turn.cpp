@@ -4,6 +4,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "platform/process/process_wide.h"

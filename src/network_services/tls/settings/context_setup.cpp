@@ -7,6 +7,7 @@
 #include <oxu/network_services/http/http_errors.h>
 #include <oxu/runtime/exception.h>
 #include <oxu/runtime/text/ascii.h>
+#include <oxu/runtime/value/ip_address.h>
 
 #include "network_services/tls/certificates/parse.h"
 #include "network_services/tls/certificates/trace.h"
