@@ -389,24 +389,38 @@ TEST_F(KeyValueStorageTest, KilledWritersLoseNothing) {
 // Also when the two meet to the microsecond.
 TEST_F(KeyValueStorageTest, IsNotDeletedWhileSomebodyOpensIt) {
   struct Journal {
-    std::atomic<int> deleted, stored, stranded;
+    std::atomic<int> deleted, stored, stranded, refused;
   };
   KilledProcesses<Journal> processes;
   Journal& journal = processes.journal();
-  processes.Run(3, [&](int number) {
+  const auto open = [&] {
+    ObjectPtr<IKeyValueStorage> storage;
+    journal.refused += factory_->Create(Path(), 0, storage.Ref()) != sOk;
+    return storage;
+  };
+  processes.Run(5, [&](int number) {
     while (number == 0) journal.deleted += files_->Delete(Path()) == sOk;
+    while (number == 1) files_->SetReadOnlyMode(Path(), true);  // deletes the log, if it may
+    if (number == 2) {
+      const std::jthread other([&] {
+        for (;;) open();
+      });
+      for (;;) open();
+    }
     for (;; usleep(2000)) {
-      const auto storage = Open();
+      const auto storage = open();
       journal.stored += Set(storage, "k", "v") == sOk;
       for (const auto& file : fs::directory_iterator("/proc/self/fd")) {
         std::error_code closed;
-        journal.stranded += read_symlink(file, closed) == file_.string() + " (deleted)";
+        const std::string held = read_symlink(file, closed);
+        journal.stranded += held.starts_with(file_.string()) && held.ends_with(" (deleted)");
       }
     }
   });
   EXPECT_GT(journal.deleted, 0);
   EXPECT_GT(journal.stored, 0);
   EXPECT_EQ(journal.stranded, 0);
+  EXPECT_EQ(journal.refused, 0);
 }
 
 // In a process of its own: SQLite's mutexes stay locked.
