@@ -34,7 +34,7 @@ struct Waitable::Waiter {
   std::atomic<std::uint32_t> winner = kNobody;  // the index of the thing that ended the wait
   int wake_descriptor = -1;                     // set when the thread polls
 
-  // With the lock of the thing held. A thread that sleeps is left for Wake.
+  // Needs the lock of the thing. A thread that sleeps is left for Wake.
   bool Claim(std::uint32_t index) {
     std::uint32_t nobody = kNobody;
     if (!winner.compare_exchange_strong(nobody, index)) return false;
