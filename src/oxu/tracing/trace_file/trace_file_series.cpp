@@ -114,7 +114,9 @@ result_t TraceFileSeries::Begin(datetime_t wall_time, MappedText& text) {
   for (int attempt = 1;; ++attempt) {
     if (const result_t result = OpenFolder(); Failed(result)) return result;
     const result_t result = TryBegin(stem, text);
-    const bool taken = result == eSharingViolation || result == eAlreadyExists;
+    // Another user's file may have come to stand there just now.
+    const bool taken = result == eSharingViolation || result == eAlreadyExists ||
+                       (result == eAccessDenied && shared_);
     const bool gone = result == eFileNotFound || result == ePathNotFound;
     if ((!taken && !(gone && shared_)) || attempt == kAttempts) return result;
     if (gone) {

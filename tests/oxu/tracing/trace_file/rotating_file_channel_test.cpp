@@ -1,8 +1,10 @@
 #include "oxu/tracing/trace_file/rotating_file_channel.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <map>
 #include <thread>
@@ -300,6 +302,27 @@ TEST_F(RotatingFileChannelTest, FilesOfOthersInASharedFolderAreLeftAlone) {
   for (const char* line : {"1", "2", "3"}) Write(line);
   EXPECT_THAT(Files(), ElementsAre(Pair("t.log", ElementsAre("3")),
                                    Pair("t_0001.log", ElementsAre("theirs"))));
+}
+
+TEST_F(RotatingFileChannelTest, LosesNoLineToWhoKeepsTakingTheNextName) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can act for somebody";
+  shared_ = true;
+  settings_.naming = kTraceFileFixed;
+  settings_.maximum_files = 1;
+  settings_.maximum_file_size = 1;
+  Write("first");
+  const std::string logs = folder_.path() / "logs";
+  ASSERT_EQ(chmod(folder_.path().c_str(), 0755) | chmod(logs.c_str(), 0777), 0);
+  std::atomic<int> planted = 0;
+  const std::jthread planter([&](const std::stop_token& stop) {
+    ASSERT_EQ(platform::ImpersonateUser(kSomebody), platform::kNoError);
+    for (const std::string name = logs + "/t.log"; !stop.stop_requested(); unlink(name.c_str())) {
+      const int file = open(name.c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+      if (file >= 0) ++planted;
+      close(file);
+    }
+  });
+  while (planted < 2000) Write("line");
 }
 
 // Or he could see to it that the log doesn't tell what he does.
