@@ -99,6 +99,10 @@ class PositionCounter {
 
   XmlPosition Of(const char* place) {
     for (; at_ < place; ++at_) {
+      while (place - at_ > 8 && AreEightPlain(at_)) {  // nearly always, so it pays to look
+        at_ += 8;
+        column_ += 8;
+      }
       if (*at_ == '\n' || *at_ == '\r') {
         const bool is_pair = *at_ == '\r' && at_[1] == '\n';
         if (is_pair) ++at_;
@@ -114,6 +118,14 @@ class PositionCounter {
   }
 
  private:
+  // Whether each of the next eight bytes is a character, and none controls anything.
+  static bool AreEightPlain(const char* text) {
+    constexpr std::uint64_t kOnes = 0x0101010101010101;
+    std::uint64_t bytes;
+    std::memcpy(&bytes, text, sizeof bytes);
+    return ((bytes | (bytes - ' ' * kOnes)) & 0x80 * kOnes) == 0;
+  }
+
   const char* at_;
   std::uint32_t line_ = 0;
   std::uint32_t column_ = 0;
@@ -177,7 +189,9 @@ class Reader {
 
   void OpenElement() {
     if (open_.size() > kMaxXmlDepth) Fail(TiXmlBase::TIXML_ERROR, "Elements nest too deep.");
-    XmlElement& element = open_.back()->elements.emplace_back();
+    XmlList<XmlElement>& siblings = open_.back()->elements;
+    if (siblings.empty()) siblings.reserve(1);  // many elements have a single one
+    XmlElement& element = siblings.emplace_back();
     element.position = positions_.Of(at_);
     ++at_;
     element.name = ReadName();
@@ -188,27 +202,30 @@ class Reader {
       if (*at_ == '>') {
         ++at_;
         open_.push_back(&element);
-        return;
+        break;
       }
       if (*at_ == '/') {
         if (*++at_ != '>') Fail(TiXmlBase::TIXML_ERROR_PARSING_EMPTY);
         ++at_;
-        return;
+        break;
       }
+      if (element.attributes.empty()) element.attributes.reserve(likely_attributes_);
       ReadAttribute(element.attributes);
     }
+    likely_attributes_ = std::clamp<std::size_t>(element.attributes.size(), 1, 16);
   }
 
+  // Into its place in the list at once: moving it there would take longer than reading it.
   void ReadAttribute(XmlList<XmlAttribute>& attributes) {
-    XmlAttribute attribute;
+    const std::size_t before = attributes.size();
+    XmlAttribute& attribute = attributes.emplace_back();
     const char* const next = ParseAttribute(attribute);
-    if (names_.Find(attribute.name, elements_, attributes.size(), [&](std::size_t index) {
+    if (names_.Find(attribute.name, elements_, before, [&](std::size_t index) {
           return string_view_t(attributes[index].name);
         }) != npos) {
       Fail(TiXmlBase::TIXML_ERROR_PARSING_ELEMENT);
     }
     attribute.position = positions_.Of(at_);
-    attributes.push_back(std::move(attribute));
     at_ = next;
   }
 
@@ -332,6 +349,7 @@ class Reader {
   std::vector<XmlElement*> open_;  // the document, and below it the elements that have yet to end
   NameIndex names_;                // of the attributes of the last element
   std::uint32_t elements_ = 0;
+  std::size_t likely_attributes_ = 1;  // as many as the last element has
   TiXmlDocument errors_;
   TiXmlAttribute attribute_;
 };

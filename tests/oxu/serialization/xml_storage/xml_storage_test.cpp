@@ -367,6 +367,7 @@ TEST_F(XmlStorageTest, TellsWhatIsWrongWithAText) {
       {"<a>\xC3\xA9 &#xZ;</a>", kXmlBadElementValue, 1, 4},
       {"<a x=1 y/>", kXmlBadAttribute, 1, 8},
       {"<a x='1' x='2'/>", kXmlBadElement, 1, 10},
+      {"<a b='01234567890123'\n\tc='\xC3\x84 0123456789'\td='1' d='2'/>", kXmlBadElement, 2, 31},
       {"<a x='1", kXmlBadElement, 1, 4},
       {"<a / >", kXmlBadEmptyTag, 1, 5},
       {"<a><!-- </a>", kXmlBadComment, 1, 4},
