@@ -82,12 +82,15 @@ class Reader {
     if (depth > 2 * kMaxJsonDepth) Fail(eMediaError);
   }
 
-  // Answers false at the end of the text.
+  // Answers false at the end of the text. A stream is left not far behind a short document; with a
+  // long one, small reads would take as long as all the rest.
   bool Fill() {
     if (at_ != end_) return true;
+    const std::uint32_t size = read_before_ < 4096 ? 512 : sizeof buffer_;
     std::uint32_t read = 0;
-    ThrowIfFailed(stream_.Read(buffer_, sizeof buffer_, &read));
-    if (read > sizeof buffer_) Fail(eUnexpected);
+    ThrowIfFailed(stream_.Read(buffer_, size, &read));
+    if (read > size) Fail(eUnexpected);
+    read_before_ += read;
     at_ = buffer_;
     end_ = buffer_ + read;
     return read != 0;
@@ -239,7 +242,8 @@ class Reader {
   }
 
   IIO& stream_;
-  char buffer_[512];
+  std::uint64_t read_before_ = 0;  // from the stream, in bytes
+  char buffer_[16 * 1024];
   const char* at_ = buffer_;
   const char* end_ = buffer_;
   std::uint64_t line_ = 1;  // no value goes over its end

@@ -52,6 +52,25 @@ TEST(JsonTest, ReadsAndWrites) {
   }
 }
 
+// Callers may read on where a short document ends.
+TEST(JsonTest, ReadsFarAheadInLongTextsOnly) {
+  const std::string rest(50'000, '-');
+  const struct {
+    std::size_t length, position;
+  } kCases[] = {{2, 512}, {4000, 4096}, {5000, 4096 + 16384}, {30'000, 4096 + 2 * 16384}};
+  for (const auto& test : kCases) {
+    const std::string document = "\"" + std::string(test.length - 2, 'x') + "\"";
+    const std::string text = document + rest;
+    vector_t<std::uint8_t> bytes(text.begin(), text.end());
+    const auto stream = MakeObject<BufferIO>();
+    stream->Init(bytes);
+    EXPECT_EQ(Write(ReadJson(*stream)), document);
+    std::uint64_t position = 0;
+    EXPECT_EQ(stream->GetPosition(&position), sOk);
+    EXPECT_EQ(position, test.position);
+  }
+}
+
 TEST(JsonTest, RefusesWhatIsNoJson) {
   const auto nested = [](int depth, const char* inner = "") {
     return std::string(depth, '[') + inner + std::string(depth, ']');
