@@ -1,6 +1,9 @@
 #include <oxu/host/key_value_service.h>
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <oxu/host/wide_path.h>
 
@@ -34,16 +37,21 @@ void KeyValueService::Open() {
   file_id_ = Succeeded(result) ? FileId(path_) : 0;
 }
 
-// Unless another process has just done so.
+// Unless another process has just done so. They take turns, or one would move what the other has
+// begun since. Whoever can read the folder can hold it too, so nobody waits longer than a second.
 void KeyValueService::SetAside() {
   storage_.reset();
-  if (FileId(path_) != file_id_) return;
-  // The database goes last: from then on another process may begin a new one, with a log of its own.
-  for (const char* part : {"-wal", "-shm", ""}) {
-    const std::string file = path_.string() + part;
-    std::error_code missing;
-    std::filesystem::rename(file, path_.string() + ".damaged" + part, missing);
+  const int folder = open(path_.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  for (int i = 0; i < 100 && flock(folder, LOCK_EX | LOCK_NB) != 0; ++i) usleep(10'000);
+  if (FileId(path_) == file_id_) {
+    // The database goes last: from then on another process may begin a new one, with its own log.
+    for (const char* part : {"-wal", "-shm", ""}) {
+      const std::string file = path_.string() + part;
+      std::error_code missing;
+      std::filesystem::rename(file, path_.string() + ".damaged" + part, missing);
+    }
   }
+  close(folder);
 }
 
 template <class Operation>

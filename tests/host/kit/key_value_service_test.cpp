@@ -5,7 +5,9 @@
 
 #include <oxu/host/host.h>
 #include <oxu/key_value_storage/key_value_service.h>
+#include <oxu/key_value_storage/key_value_storage.h>
 
+#include "support/killed_processes.h"
 #include "support/temporary_folder.h"
 
 namespace oxu::host {
@@ -75,6 +77,27 @@ TEST(KeyValueService, SetsADamagedFileAsideAndBeginsANewOne) {
     KeyValues values(folder.path());
     EXPECT_EQ(values.Get(key(0)), "");
     EXPECT_EQ(values.Get(key(kCount - 1)), "new") << "the new file lasts";
+  }
+}
+
+TEST(KeyValueService, ProcessesThatStartOnADamagedFileKeepEachOthersValues) {
+  constexpr int kProcesses = 6;
+  struct Journal {
+    std::atomic<int> ready;
+  };
+  for (int round = 0; round < 10; ++round) {
+    const TemporaryFolder folder;
+    folder.Write("services.kvdb", std::string(8192, 'x'));
+    KilledProcesses<Journal> processes;
+    processes.RunToTheEnd(kProcesses, [&](int number) {
+      const Host host({.data_folder = folder.path()});
+      host.Get<data_storage::IKeyValueStorageFactory>();
+      for (++processes.journal().ready; processes.journal().ready < kProcesses;) continue;
+      const auto digit = static_cast<std::uint8_t>('0' + number);
+      host.Get<IKeyValueStorage>()->SetValue({&digit, &digit + 1}, {&digit, &digit + 1});
+    });
+    KeyValues values(folder.path());
+    for (const char* digit : {"0", "1", "2", "3", "4", "5"}) EXPECT_EQ(values.Get(digit), digit);
   }
 }
 
