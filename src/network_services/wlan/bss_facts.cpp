@@ -1,5 +1,8 @@
 #include "network_services/wlan/bss_facts.h"
 
+#include <algorithm>
+#include <array>
+
 #include "network_services/wlan/information_elements.h"
 
 namespace network_services {
@@ -23,11 +26,17 @@ constexpr KeyManagement kWpaKeyManagements[] = {{1, kWpa}, {2, kWpaPsk}};
 constexpr std::uint8_t kCipherSuites[] = {9, 10, 8, 4, 2, 5, 1};
 
 constexpr std::uint8_t kLikeGroup = 0;
+constexpr std::uint8_t kForeign = 255;
 
-// The last byte of each suite selector; the first three name who has defined it.
+// Who has defined a suite: the first three bytes of its selector. The last one is its number.
+using Definer = std::array<std::uint8_t, 3>;
+constexpr Definer kRsnDefiner = {0x00, 0x0F, 0xAC};
+constexpr Definer kWpaDefiner = {0x00, 0x50, 0xF2};
+
+// The numbers of one definer's suites; kForeign for all others.
 class SuiteReader {
  public:
-  explicit SuiteReader(byte_range_t rest) : rest_(rest) {}
+  SuiteReader(byte_range_t rest, const Definer& definer) : rest_(rest), definer_(definer) {}
 
   std::vector<std::uint8_t> List() {
     if (rest_.size() < 2) return {};
@@ -38,21 +47,23 @@ class SuiteReader {
   std::vector<std::uint8_t> Take(std::size_t count) {
     std::vector<std::uint8_t> suites;
     for (; count != 0 && rest_.size() >= 4; --count, rest_.remove_prefix(4)) {
-      suites.push_back(rest_[3]);
+      const bool is_known = std::equal(definer_.begin(), definer_.end(), rest_.begin());
+      suites.push_back(is_known ? rest_[3] : kForeign);
     }
     return suites;
   }
 
  private:
   byte_range_t rest_;
+  const Definer& definer_;
 };
 
 // The suites follow a start of that size. `protection` is what those mean that aren't there.
-BssProtection ReadProtection(byte_range_t element, std::size_t start,
+BssProtection ReadProtection(byte_range_t element, std::size_t start, const Definer& definer,
                              std::span<const KeyManagement> key_managements,
                              BssProtection protection) {
   element.remove_prefix(start);
-  SuiteReader reader(element);
+  SuiteReader reader(element, definer);
   const std::vector<std::uint8_t> group = reader.Take(1);
   std::vector<std::uint8_t> pairwise = reader.List();
   const std::vector<std::uint8_t> offered = reader.List();
@@ -125,11 +136,11 @@ Phy PhyOf(const ElementsOf& elements, std::uint32_t frequency,
 BssProtection ProtectionOf(const WirelessBss& bss) {
   const ElementsOf elements(bss);
   if (const auto rsn = elements.Find(InformationElements::kRsn, {1, 0}); rsn.found) {
-    return ReadProtection(rsn.body, 2, kRsnKeyManagements, {true, kRsna, kCcmp});
+    return ReadProtection(rsn.body, 2, kRsnDefiner, kRsnKeyManagements, {true, kRsna, kCcmp});
   }
   if (const auto wpa = elements.Find(InformationElements::kVendor, {0x00, 0x50, 0xF2, 1, 1, 0});
       wpa.found) {
-    return ReadProtection(wpa.body, 6, kWpaKeyManagements, {true, kWpa, kTkip});
+    return ReadProtection(wpa.body, 6, kWpaDefiner, kWpaKeyManagements, {true, kWpa, kTkip});
   }
   return bss.needs_key ? BssProtection{true, kOpen, kWep} : BssProtection();
 }

@@ -57,10 +57,11 @@ void WlanListener::Tell(const WirelessEvent& event) {
   const bool connected =
       event.kind == WirelessEvent::kConnected || event.kind == WirelessEvent::kRoamed;
   if (connected || !links_.contains(event.interface)) ReadLinks();
-  const Link& link = links_[event.interface];
-  if (sources_ & source) {
-    callback_({source, code, link.adapter, link.ssid, event.status, event.size}, context_);
-  }
+  // Others than those that join networks scan too.
+  const auto link = links_.find(event.interface);
+  if (link == links_.end() || !(sources_ & source)) return;
+  const auto& [adapter, ssid] = link->second;
+  callback_({source, code, adapter, ssid, event.status, event.size}, context_);
 }
 
 }  // namespace network_services

@@ -146,6 +146,11 @@ TEST(BssFactsTest, TellsTheBestProtectionThatIsOffered) {
        kRsna,
        kCcmp},
       {true, {48, 18, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 18}, kOwe, kCcmp},
+      // A password, and another vendor's suite that has the number of a better one.
+      {true,
+       {48, 22, 1, 0, 0, 15, 172, 4, 1, 0, 0, 15, 172, 4, 2, 0, 0, 15, 172, 2, 80, 111, 154, 8},
+       kRsnaPsk,
+       kCcmp},
       // Another vendor's element first.
       {true,
        {221, 4,   0, 80, 242, 2, 221, 22,  0, 80, 242, 1, 1,  0,   0,
