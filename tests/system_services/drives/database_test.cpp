@@ -71,7 +71,11 @@ TEST_F(DrivesDb, FindsTheFirstRowThatMatches) {
     EXPECT_EQ(match.formula.size(), row == 3 ? 2u : 0u);
   }
   EXPECT_TRUE(services_.tracer->Contains("device 1 has invalid model mask"));
-  EXPECT_EQ(MatchMask("(([A-Z0-9 ]+)*)*x", "SAMSUNG MZVLB1T0HBLR"), MaskMatch::kInvalidMask);
+  for (const char* const mask :
+       {"(([A-Z0-9 ]+)*)*x", "(?:.+){1000}", "\\1*", "(.)\\2",
+        "((((((((((((((((((((.*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*"}) {
+    EXPECT_EQ(MatchMask(mask, "SAMSUNG MZVLB1T0HBLR"), MaskMatch::kInvalidMask) << mask;
+  }
 
   DeviceMatch match;
   ASSERT_EQ(database.FindDevice("Disk 77", "F2", match), sOk);
