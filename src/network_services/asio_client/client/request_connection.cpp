@@ -20,7 +20,7 @@ using http::RequestPhase;
 
 namespace {
 
-constexpr int kMostLostConnections = 5;
+constexpr int kMostLostConnections = 3;
 
 // Measures a phase of the request while it lives.
 class Phase {
@@ -65,7 +65,6 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
 Step<> RequestConnection::Begin() {
   use_pool_ = true;
   lost_connections_ = 0;
-  replaced_new_connection_ = false;
   limit_.Start(request_.connectTimeout);
   co_await proxies_.Load();
 }
@@ -169,10 +168,9 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
 // been carried out, or is what has brought the server down. So one that may not be carried out
 // twice is sent again only after an idle connection, which had probably ended before.
 bool RequestConnection::MayRepeatLostRequest(bool was_idle) {
-  const bool first = ++lost_connections_ == 1;
-  if (request_.method == RequestType::kPost) return was_idle && first;
-  return was_idle ? lost_connections_ <= kMostLostConnections
-                  : !std::exchange(replaced_new_connection_, true);
+  ++lost_connections_;
+  return request_.method == RequestType::kPost ? was_idle && lost_connections_ == 1
+                                               : lost_connections_ <= kMostLostConnections;
 }
 
 ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(

@@ -101,7 +101,6 @@ class RequestConnection {
   bool use_pool_ = true;
   bool kept_ = false;         // from the request's former leg
   int lost_connections_ = 0;  // before any byte of an answer
-  bool replaced_new_connection_ = false;
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   Http2Lease http2_;
   oxu::string_t http2_identity_;       // under which others look for that session

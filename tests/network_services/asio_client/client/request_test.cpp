@@ -148,7 +148,7 @@ TEST_F(RequestTest, SendsAgainWhatMayBeCarriedOutTwiceWhenANewConnectionEnds) {
     std::size_t lost, connections;
     result_t result;
   } cases[] = {{RequestType::kGet, 1, 2, sOk},
-               {RequestType::kGet, 9, 2, eUnexpectedNetworkError},
+               {RequestType::kGet, 9, 4, eUnexpectedNetworkError},
                {RequestType::kPost, 1, 1, eUnexpectedNetworkError}};
   for (const auto& test : cases) {
     ScriptedServer server([&](Peer& peer) {
