@@ -289,7 +289,9 @@ class SystemAccounts final : public AccountDirectory {
     if (member && (primary || listed)) return kAlreadyAMember;
     if (!member && primary) return kGroupIsPrimary;
     if (!member && !listed) return kNotAMember;
-    // The user's name is the system's own, and stands where it can't be an option.
+    // Between these the group's table keeps its members, and a directory's users may have any name.
+    if (user.name.find_first_of(",:\n") != user.name.npos) return kBadAccountName;
+    // It stands where it can't be an option.
     return RunAccountTool(
         {"/usr/bin/gpasswd", member ? "--add" : "--delete", user.name.c_str(), "--", name.c_str()},
         {});

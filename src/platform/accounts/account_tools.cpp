@@ -53,13 +53,14 @@ class Spawner {
 
     // The host may be waiting for just any child, and would learn in our place how the tool has
     // ended. A child without a signal for its end is none that it sees, but to run another program
-    // would give it one. So it only waits for the tool, in this thread's stead and memory.
+    // would give it one. So it only waits for the tool, in this thread's stead and memory, and with
+    // its files, so that what the host closes meanwhile is closed.
     constexpr std::size_t kStackSize = 256 << 10;
     const auto stack = std::make_unique<std::max_align_t[]>(kStackSize / sizeof(std::max_align_t));
     sigset_t former;
     pthread_sigmask(SIG_SETMASK, &all, &former);  // the host's handlers are not for that child
     const pid_t child = clone(StartAndWait, stack.get() + kStackSize / sizeof(std::max_align_t),
-                              CLONE_VM | CLONE_VFORK, this);
+                              CLONE_VM | CLONE_VFORK | CLONE_FILES, this);
     const int failure = child < 0 ? errno : failure_;
     pthread_sigmask(SIG_SETMASK, &former, nullptr);
     if (child >= 0) RetryInterrupted([&] { return waitpid(child, nullptr, __WALL); });

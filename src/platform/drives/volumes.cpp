@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <set>
 #include <sstream>
 
 #include "platform/drives/drive_inventory.h"
@@ -33,7 +34,8 @@ std::string Unescape(std::string_view text) {
 }
 
 struct Mounts {
-  std::vector<std::string> points;
+  std::vector<std::string> points;  // each once, in the order of mounting
+  std::set<std::string> known_points;
   bool writable = false;
 };
 
@@ -70,7 +72,7 @@ std::map<std::string, Mounts> ParseMountTable(const std::string& root, const std
     Mounts& of_device = mounts[device];
     const bool is_place = IsPlaceOfVolume(folder, point, type, system_options);
     point = Unescape(point);
-    if (is_place && std::ranges::count(of_device.points, point) == 0) {
+    if (is_place && of_device.known_points.insert(point).second) {
       of_device.points.push_back(point);
     }
     of_device.writable |= options.starts_with("rw") && system_options.starts_with("rw");
