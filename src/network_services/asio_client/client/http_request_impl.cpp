@@ -195,7 +195,7 @@ Step<bool> HttpRequestImpl::FollowRedirect() {
 
   if (!target_.HasSameOrigin(former)) ForgetOrigin();
   authorization_.Restart();
-  may_withhold_body_ = true;
+  may_withhold_body_ = may_send_head_ = true;
   co_await StopTransport();
   connection_.Release();
   co_return true;

@@ -43,6 +43,7 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
 
   // Ends with the header of the answer read.
   oxu::Step<> Exchange();
+  void BeginLogOnAgain();
   bool MayRepeat(const std::exception_ptr& failure);
   oxu::Step<> SendRequest();
   oxu::Step<> SendRequestAndReadHeaders();
@@ -81,6 +82,7 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
 
   // A first leg of NTLM goes without the body, until one turns out not to be challenged.
   bool may_withhold_body_ = true;
+  bool may_send_head_ = true;  // in its place, to a proxy
   bool body_withheld_ = false;
   oxu::ObjectPtr<IHttpTransport> transport_;
   oxu::CancellationSource exchange_{nullptr};  // of the transport, whose connection ends with it

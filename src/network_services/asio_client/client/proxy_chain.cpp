@@ -71,13 +71,14 @@ std::uint32_t ProxyAuthenticateSchemes(const HttpHeaders& headers, std::uint32_t
 
 ProxyChain::ProxyChain(ClientServices& client, ITracer* tracer, const RequestSettings& request,
                        const network::RequestTarget& target, CancellationToken stop,
-                       ConnectLimit& limit)
+                       ConnectLimit& limit, std::function<void()> on_asking)
     : client_(client),
       tracer_(tracer),
       request_(request),
       target_(target),
       stop_(std::move(stop)),
-      limit_(limit) {
+      limit_(limit),
+      on_asking_(std::move(on_asking)) {
   if (!request.customProxySettings && client.proxy_provider) {
     provider_ = client.proxy_provider;
     credentials_source_ =
@@ -315,6 +316,7 @@ Step<bool> ProxyChain::RequestCredentials() {
 
 // Takes as long as somebody types.
 Step<ProxyAuthentication> ProxyChain::AskForCredentials() {
+  on_asking_();
   limit_.Pause();
   const ScopeGuard resume([this] { limit_.Resume(); });
   const auto asked = credentials_source_->GetProxyAuthentication(current(), stop_);

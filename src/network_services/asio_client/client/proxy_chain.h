@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <memory>
 
 #include "network_services/asio_client/client/auth/token_exchange.h"
@@ -28,11 +29,12 @@ std::uint32_t ProxyAuthenticateSchemes(const HttpHeaders& headers, std::uint32_t
 
 class ProxyChain {
  public:
-  // All that is given must outlive it. The limit stands still while somebody is asked for
-  // credentials. Raises BadQueryInterfaceException for a provider that can't be asked for them.
+  // All that is given must outlive it. `on_asking` is called before somebody is asked for
+  // credentials, and the limit then stands still. Raises BadQueryInterfaceException for a provider
+  // that can't be asked for them.
   ProxyChain(ClientServices& client, oxu::ITracer* tracer, const RequestSettings& request,
              const oxu::network::RequestTarget& target, oxu::CancellationToken stop,
-             ConnectLimit& limit);
+             ConnectLimit& limit, std::function<void()> on_asking);
 
   // Gets the list for the target as it is now, and begins with its first entry.
   oxu::Step<> Load();
@@ -98,6 +100,7 @@ class ProxyChain {
   const oxu::network::RequestTarget& target_;
   const oxu::CancellationToken stop_;
   ConnectLimit& limit_;
+  const std::function<void()> on_asking_;
   oxu::ObjectPtr<proxy_settings_provider::IProxySettingsProvider> provider_;
   oxu::ObjectPtr<proxy_settings_provider::ProxySettingsProviderCompatible> credentials_source_;
 

@@ -58,7 +58,7 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
       source_(source),
       caller_(caller),
       limit_(*client_.io, tracer_, source_),
-      proxies_(client_, tracer_, request_, target_, stop_, limit_),
+      proxies_(client_, tracer_, request_, target_, stop_, limit_, [this] { LeaveHttp2Session(); }),
       resolution_(client_, tracer_, stop_, request_.connectTimeout),
       tls_(client_, tracer_, request_, target_) {}
 
@@ -142,6 +142,13 @@ Step<bool> RequestConnection::JoinHttp2Session() {
       ThrowCheckResultFailed(status);
     }
   }
+}
+
+// Before a person is asked for a password: the requests that wait for the session make their own
+// way, and wait for him without a limit too.
+void RequestConnection::LeaveHttp2Session() {
+  if (http2_ && http2_->status() == eNotInitialized) http2_->OnSessionError(eCancelled);
+  http2_ = {};
 }
 
 bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {

@@ -66,6 +66,7 @@ class RequestConnection {
  private:
   oxu::string_t GetHttp2Identity() const;
   oxu::Step<bool> JoinHttp2Session();
+  void LeaveHttp2Session();
   // These two answer whether the connection stands. If not, another attempt is to follow.
   oxu::Step<bool> Attempt();
   oxu::Step<bool> HandleTunnelAnswer(IHttpTransport& proxy);

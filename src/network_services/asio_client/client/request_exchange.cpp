@@ -38,8 +38,10 @@ Step<> HttpRequestImpl::Exchange() {
   co_await connection_.Begin();
   int repeats = 0;
   for (bool again = true; again;) {
-    const bool keep = transport_ && RequestConnection::CanReuse(*transport_) &&
-                      (connection_.proxies().HasChallenge() || authorization_.HasChallenge());
+    const bool challenged = connection_.proxies().HasChallenge() || authorization_.HasChallenge();
+    const bool sent_body = !body_withheld_ && upload_.length() != 0;
+    const bool keep = challenged && !sent_body && RequestConnection::CanReuse(*transport_);
+    if (challenged && sent_body) BeginLogOnAgain();
     co_await StopTransport();
     try {
       co_await connection_.Open(keep);
@@ -50,6 +52,15 @@ Step<> HttpRequestImpl::Exchange() {
       TraceCurrentException(tracer_, "repeat the request ");
     }
   }
+}
+
+// A proxy may ask for this method and not for HEAD. Who has refused a body may never read the rest
+// of it, so that connection is lost, and another one needs a challenge of its own.
+void HttpRequestImpl::BeginLogOnAgain() {
+  if (!std::exchange(may_send_head_, false)) return;
+  may_withhold_body_ = true;
+  connection_.proxies().ResetAuthentication();
+  authorization_.Restart();
 }
 
 // Once the peer has begun to answer, it has acted on the request.
@@ -76,13 +87,15 @@ Step<> HttpRequestImpl::SendRequest() {
   if (!upload_.Rewind()) ThrowCheckResultFailedWithMessage(eMediaError, "Cant send the body again");
 
   RequestSettings request = request_;
+  const bool is_answer = authorization_.HasChallenge() || proxies.HasChallenge();
   body_withheld_ = may_withhold_body_ && upload_.length() != 0 &&
-                   (authorization_.ExpectsChallenge() || (to_proxy && proxies.ExpectsChallenge()));
+                   (authorization_.ExpectsChallenge() || (to_proxy && proxies.ExpectsChallenge()) ||
+                    (!may_send_head_ && !is_answer));
   if (body_withheld_) {
     request.body = {};
     http::RemoveHeaders(request.headers, "Content-Length");
     http::RemoveHeaders(request.headers, "Expect");
-    if (to_proxy && proxies.ExpectsChallenge()) {
+    if (may_send_head_ && to_proxy && proxies.ExpectsChallenge()) {
       request.method = RequestType::kHead;  // which does no harm when the proxy passes it on
     } else {
       request.headers.push_back({"Content-Length", "0"});

@@ -247,6 +247,27 @@ TEST_F(ProxyTest, SendsNoEmptyBodyThroughAnNtlmProxyThatAsksNothing) {
     EXPECT_EQ(seen.method, seen.body.empty() ? "HEAD" : "PUT");
 }
 
+// One that lets anybody read need not read the body that it refuses.
+TEST_F(ProxyTest, LogsOnBeforeTheBodyWhereAProxyAsksOnlyForUploads) {
+  ScriptedServer proxy([](Peer& peer) {
+    for (int message = 0; const auto seen = peer.ReadHead();) {
+      const bool is_upload = seen->method != "HEAD";
+      const bool has_body = is_upload && seen->Header("Content-Length") != "0";
+      message = NtlmMessage(seen->Header("Proxy-Authorization"));
+      if (is_upload && message != 3) {
+        const std::string refusal = Demand({message == 1 ? kNtlmChallenge : "NTLM"});
+        peer.Send(refusal);
+        if (has_body) return peer.WaitForClose();
+      } else {
+        if (has_body) peer.Read(4);
+        peer.Send(is_upload ? HttpAnswer(200, "passed") : "HTTP/1.1 200 OK\r\n\r\n");
+      }
+    }
+  });
+  provider_->proxies = {Proxy(proxy.port(), kProxyAuthNtlm, u"pw")};
+  EXPECT_EQ(Fetch(Put(kUrls[0], "body")).body, "passed");
+}
+
 TEST_F(ProxyTest, LeavesNoConnectionToOthersThatAUserHasLoggedOn) {
   for (const char* url : kUrls) {
     // As a real one, it asks only once on each connection.
