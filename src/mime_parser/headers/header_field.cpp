@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <initializer_list>
-#include <span>
 #include <stdexcept>
 
 #include <oxu/runtime/text/string_view.h>
@@ -62,9 +61,10 @@ std::string takeFieldName(std::string_view& text) {
 // no byte more than twice, however many parentheses and quotes stay open.
 template <class Callback>
 void walk(std::string_view text, Callback callback) {
-  std::vector<std::size_t> closedAt(text.size());
+  const bool hasComments = text.find('(') != text.npos;
+  std::vector<std::size_t> closedAt(hasComments ? text.size() : 0);
   std::vector<std::size_t> open;
-  for (std::size_t at = 0; at < text.size(); ++at) {
+  for (std::size_t at = 0; at < closedAt.size(); ++at) {
     if (text[at] == '(') open.push_back(at);
     if (text[at] == ')' && !open.empty()) {
       closedAt[open.back()] = at;
@@ -74,7 +74,7 @@ void walk(std::string_view text, Callback callback) {
 
   std::size_t quotesFrom = 0;
   for (std::size_t at = 0; at < text.size();) {
-    const bool comment = closedAt[at] != 0;
+    const bool comment = hasComments && closedAt[at] != 0;
     std::size_t size = comment ? closedAt[at] + 1 - at : 1;
     if (text[at] == '"' && at >= quotesFrom) {
       const QuotedString quoted = scanQuotedString(text.substr(at));
@@ -97,46 +97,49 @@ std::string withoutComments(std::string_view text) {
 
 // The main value, and then the parameters, each with the semicolon or, where that is missing, the
 // fold before it.
-std::vector<std::string> splitItems(std::string_view text) {
-  std::vector<std::string> items(1);
-  bool hasText = false;  // the last item, besides its semicolon
+std::vector<std::string_view> splitItems(std::string_view text) {
+  std::vector<std::string_view> items;
+  std::size_t start = 0;  // of the last item
+  bool hasText = false;   // it, besides its semicolon
   walk(text, [&](std::string_view piece, bool) {
+    const std::size_t at = piece.data() - text.data();
     bool begins = piece == ";";
-    if (isBreak(piece.front()) && hasText && !isBreak(items.back().back())) {
-      std::string_view line(piece.data(), text.data() + text.size() - piece.data());
+    if (isBreak(piece.front()) && hasText && !isBreak(text[at - 1])) {
+      std::string_view line = text.substr(at);
       takeWhile(line, isBreak);
       takeWhile(line, isBlank);
       begins = !line.empty() && isTokenByte(line.front()) && !paramNameOf(line).empty();
     }
     if (begins) {
-      items.emplace_back();
+      items.push_back(text.substr(start, at - start));
+      start = at;
       hasText = false;
     }
     hasText |= piece != ";" && !IsSpace(piece.front());
-    items.back() += piece;
   });
+  items.push_back(text.substr(start));
   return items;
 }
 
 // Removes the parameters of that name.
-void removeParam(std::vector<std::string>& items, std::string_view name) {
+void removeParam(std::vector<std::string_view>& items, std::string_view name) {
   const auto isNamed = [&](std::string_view item) {
     const std::string clean = withoutComments(item);
     std::string_view rest = clean;
     take(rest, ";");
     return oxu::text::EqualsIgnoreCaseAscii(paramNameOf(rest), name);
   };
-  std::vector<std::string> kept{std::move(items.front())};
+  auto end = items.begin() + 1;
   bool semicolonLeft = false;  // of a removed one, for the next, which may have none
-  for (std::string& item : std::span(items).subspan(1)) {
-    if (isNamed(item)) {
-      semicolonLeft |= item.starts_with(';');
+  for (auto item = end; item != items.end(); ++item) {
+    if (isNamed(*item)) {
+      semicolonLeft |= item->starts_with(';');
       continue;
     }
-    if (std::exchange(semicolonLeft, false) && !item.starts_with(';')) item.insert(0, ";");
-    kept.push_back(std::move(item));
+    if (std::exchange(semicolonLeft, false) && !item->starts_with(';')) *end++ = ";";
+    *end++ = *item;
   }
-  items = std::move(kept);
+  items.erase(end, items.end());
 }
 
 }  // namespace
@@ -181,7 +184,7 @@ void HeaderField::setValue(std::string_view value) {
   if (oxu::text::EqualsIgnoreCaseAscii(name_, "content-type") ||
       oxu::text::EqualsIgnoreCaseAscii(name_, "content-disposition")) {
     if (value == value_) return;
-    std::vector<std::string> items = splitItems(written);
+    std::vector<std::string_view> items = splitItems(written);
     // It may come with parameters of its own.
     for (const HeaderParam& param : parseStructuredValue(withoutComments(value)).params) {
       removeParam(items, param.name);
@@ -189,7 +192,7 @@ void HeaderField::setValue(std::string_view value) {
     items.front() = value;
     rewrite(items);
   } else if (value != written) {
-    rewrite({std::string(value)});
+    rewrite({value});
   }
 }
 
@@ -205,19 +208,19 @@ void HeaderField::setParam(std::string_view name, std::string_view value) {
   item.append(lineBreakStyle(lineBreak())).append(" ").append(param.name).append("=");
   item.append(quote).append(value).append(quote);
 
-  std::vector<std::string> items = splitItems(TrimEnd(rawValue(), IsSpace));
+  std::vector<std::string_view> items = splitItems(TrimEnd(rawValue(), IsSpace));
   removeParam(items, name);
   // Behind a parameter that can't be read, this one couldn't be either.
-  if (items.size() > 1 && !items[1].starts_with(';')) items[1].insert(0, ";");
+  if (items.size() > 1 && !items[1].starts_with(';')) items.insert(items.begin() + 1, ";");
   items.insert(items.begin() + 1, item);
   rewrite(items);
 }
 
-void HeaderField::rewrite(const std::vector<std::string>& items) {
+void HeaderField::rewrite(const std::vector<std::string_view>& items) {
   const std::string end(lineBreakStyle(lineBreak()));
   std::string text = name_.empty() ? "" : name_ + ": ";
-  for (const std::string& item : items) text += item;
-  rawData_ = text + end;
+  for (const std::string_view item : items) text += item;
+  rawData_ = std::move(text.append(end));
   parse();
   modified_ = true;
 }

@@ -68,7 +68,8 @@ class HeaderField {
 
  private:
   void parse();
-  void rewrite(const std::vector<std::string>& items);
+  // They may lie in the field itself.
+  void rewrite(const std::vector<std::string_view>& items);
   std::string_view lineBreak() const;
 
   std::string rawData_;
