@@ -94,11 +94,15 @@ void SetAuthOptions(CurlRequestHandles& handles, const RequestLog& log, const Au
 }
 
 // libcurl itself would keep the password for as long as the connection. As there, a header that the
-// caller gave holds.
+// caller gave holds, also an empty one.
 void AddBasicAuthorization(CurlRequestHandles& handles, const Request& request) {
   const PlainCredentials& credentials = request.credentials;
-  const bool given = !FindHeader(request.params.HeaderFields, "Authorization").empty();
-  if (given || credentials.userName.empty()) return;
+  const auto is_given = [](const HttpHeaderItem& header) {
+    return oxu::text::EqualsIgnoreCaseAscii(header.Name, "Authorization");
+  };
+  if (credentials.userName.empty() || std::ranges::any_of(request.params.HeaderFields, is_given)) {
+    return;
+  }
   secure_string_t pair(credentials.userName);
   pair.append(":").append(credentials.password);
   secure_string_t line("Authorization: Basic ");
