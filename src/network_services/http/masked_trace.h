@@ -13,8 +13,9 @@ namespace network_services::http_client {
 void WriteMaskedTrace(oxu::TraceStream& stream, std::string_view text, std::string_view marker,
                       std::string_view terminator);
 
-// Any text with a URL in it, also a relative one, without its user and password, either of which may
-// be a token, and without the values in its query and fragment: "//???@host/list?key=???&page=???".
+// Any text with a URL in it, also a relative one, without its user and password, either of which
+// may be a token, and without the values in its query and fragment:
+// "//???@host/list?key=???&page=???".
 struct MaskedUrl {
   std::string_view text;
 };

@@ -96,9 +96,8 @@ int OpenNative(const Place& place, const OpenRequest& request) {
   constexpr useconds_t kPatience = 60'000'000;  // the system ends a lease after 45 seconds
   useconds_t waited = 0;
   for (useconds_t pause = 1000;; pause = std::min(2 * pause, kLongestPause)) {
-    const int descriptor = RetryInterrupted([&] {
-      return openat(place.folder, place.name, O_NONBLOCK | request.flags, request.mode);
-    });
+    const int descriptor = RetryInterrupted(
+        [&] { return openat(place.folder, place.name, O_NONBLOCK | request.flags, request.mode); });
     const bool is_leased = descriptor < 0 && errno == EWOULDBLOCK;
     if (!is_leased || !request.waits || waited >= kPatience) return descriptor;
     usleep(pause);
