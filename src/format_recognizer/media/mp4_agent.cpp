@@ -50,6 +50,7 @@ Answer Recognize(Bytes data, const Request& request) {
 
     switch (box.Be32(4)) {
       case FourCc("ftyp"):
+        request.Remember(walk);
         return size - header_size >= 8 ? ClassifyBrand(payload, request) : eNotMatched;
       case FourCc("mdat"):
         if (is_open && box.size() == data.size() && request.Wants(VideoMov)) {
@@ -65,7 +66,7 @@ Answer Recognize(Bytes data, const Request& request) {
         break;
       case FourCc("pnot"):
       case FourCc("wide"):
-        return request.IfWanted(VideoMov, 100);
+        return request.IfWanted(VideoMov, 100).Settle();
     }
     if (!is_open) walk = {walk.end + size, has_media};
     box = box.From(size);

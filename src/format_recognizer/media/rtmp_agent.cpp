@@ -176,7 +176,7 @@ Answer Recognize(Bytes data, const Request& request) {
     if (!IsPlausible(*message)) return eNotMatched;
     if (message->type != kCommand) continue;
     const result_t marks = CommandReader(message->content).FindMarks();
-    if (marks == sOk) return {VideoRtmp, 100};
+    if (marks == sOk) return Answer(VideoRtmp, 100).Settle();
     if (Failed(marks)) return marks == eBufferTooSmall ? undecided : marks;
   }
   return undecided;
