@@ -421,11 +421,12 @@ bool ThreadPoolEngine::AwaitTask(Workers::iterator self, void* context, Lock& lo
     lock.unlock();
     timeout = platform::kForever;  // the pool keeps it, or someone is just about to wake it
   }
-  const bool slept_briefly = platform::UptimeTicks() - asleep_since < datetime::kMillisecond / 5;
+  const auto slept = platform::UptimeTicks() - asleep_since;
   lock.lock();
   if (!self->task.task) return false;
   --waking_;
-  self->in_burst = slept_briefly && waking_ > 0;
+  self->in_burst = slept < datetime::kMillisecond / 5 && waking_ > 0;
+  self->slept_long = slept >= datetime::kMillisecond / 20;
   return true;
 }
 
@@ -452,11 +453,14 @@ bool ThreadPoolEngine::Assign(Worker& worker, PoolTask&& task) {
 // right after he had given up, and others with him, looks out for longer than it takes to wake
 // another. Not so when tasks merely follow each other: he would keep the processor from the very
 // thread that is to bring the next one.
+//
+// One whose last sleep was longer than any search is likely to wait as long again, and sleeps at
+// once.
 void ThreadPoolEngine::Search(Worker& self, Lock& lock) {
   const int looks = self.in_burst ? 600 : 50;
   constexpr int kPausesBetween = 8;
 
-  if (searchers_.size() == searchers_.capacity() || stopping_) return;
+  if (self.slept_long || searchers_.size() == searchers_.capacity() || stopping_) return;
   searchers_.push_back(&self);
   self.found.store(false, std::memory_order_relaxed);
   lock.unlock();

@@ -99,6 +99,7 @@ class ThreadPoolEngine {
     std::atomic<const IRunnable*> running{nullptr};     // the task's identity until it has run
     std::atomic<bool> found{false};                     // while it searches: a task has come
     bool in_burst = false;                              // tasks came faster than workers woke up
+    bool slept_long = false;                            // so to search for a task would be in vain
     bool idle = false;                                  // whether it is in the list of idle ones
     platform::Event wake{platform::Event::kAutoReset};  // with a task, or without one to end
   };
