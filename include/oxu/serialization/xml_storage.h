@@ -8,10 +8,10 @@
 // - A narrow string is widened byte by byte, so UTF-8 in one looks garbled to other readers.
 // - Signed fields of records appear unsigned: -1 is 4294967295.
 //
-// A file is replaced whole, unless its folder can't be written or it is a mount of its own. A stream,
-// like such a file, is rewritten in place: a process that is killed meanwhile leaves a mixture of old
-// and new, which may be no XML any more. Use a new file that takes the old one's place when it is
-// whole, such as host::NewFile of the kit.
+// A file is replaced whole, unless its folder can't be written, it is a mount of its own or its group
+// could not be kept. A stream, like such a file, is rewritten in place: a process that is killed
+// meanwhile leaves a mixture of old and new, which may be no XML any more. Use a new file that takes
+// the old one's place when it is whole, such as host::NewFile of the kit.
 #pragma once
 
 #include <cstdint>
