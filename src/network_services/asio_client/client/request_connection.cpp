@@ -421,7 +421,10 @@ bool RequestConnection::CanReuse(const IHttpTransport& transport) {
 }
 
 void RequestConnection::OnAnswered(const IHttpTransport& transport) {
-  if (connection_) connection_->SetKeepAlive(CanReuse(transport) && !proxies_.BindsConnection());
+  // A proxy that has refused a request may never read the rest of its body.
+  const bool refused = transport.GetStatusCode() == 407;
+  if (!connection_) return;
+  connection_->SetKeepAlive(CanReuse(transport) && !refused && !proxies_.BindsConnection());
 }
 
 void RequestConnection::Release() {

@@ -388,6 +388,15 @@ TEST_F(ProxyTest, PassesOnARefusalThatEndsWithItsConnection) {
   EXPECT_EQ(outcome.status, 407);
 }
 
+TEST_F(ProxyTest, SendsNothingMoreWhereABodyWasRefused) {
+  ScriptedServer proxy(Always(Demand({"Digest"})));
+  provider_->proxies = {Proxy(proxy.port())};
+  for (const std::size_t connections : {1, 2}) {
+    EXPECT_EQ(Fetch(Put(kUrls[0], "body")).status, 407);
+    EXPECT_EQ(proxy.connections(), connections);
+  }
+}
+
 TEST_F(ProxyTest, AsksAProxyAgainThatHangsUpWithItsRefusal) {
   ScriptedServer proxy([](Peer& peer) {
     if (peer.ReadHead()->Header("Proxy-Authorization")) {
