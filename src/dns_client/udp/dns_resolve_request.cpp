@@ -48,7 +48,7 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
   RepeatQueries();
   SingleResolveResults results;
   for (std::size_t index = 0; index < running_.size(); ++index) {
-    const Task<Outcome> query = running_[index];  // there may be more meanwhile
+    Branch<Outcome> query = std::move(running_[index]);  // there may be more meanwhile
     Outcome outcome = co_await query;
     if (outcome) results.push_back(std::move(*outcome));
   }
@@ -90,7 +90,7 @@ void DnsResolveRequest::RunNewQueries() {
   while (running_.size() < queries_.size()) running_.push_back(RunQuery(running_.size()));
 }
 
-Task<DnsResolveRequest::Outcome> DnsResolveRequest::RunQuery(std::size_t index) {
+Branch<DnsResolveRequest::Outcome> DnsResolveRequest::RunQuery(std::size_t index) {
   const auto self = shared_from_this();
   const std::shared_ptr<const Question> question = queries_[index]->question();
   Outcome outcome;
@@ -118,7 +118,7 @@ void DnsResolveRequest::OnAnswer(const Question& question) {
 
 // With the same id and from the same port: a late answer to the first is as good. Servers that are
 // new since then are asked for the first time.
-Task<> DnsResolveRequest::RepeatQueries() {
+Branch<> DnsResolveRequest::RepeatQueries() {
   const auto self = shared_from_this();
   for (const std::uint64_t pause : kPausesMs) {
     const result_t slept = co_await SleepUntil(*io_, Deadline(pause), over_.GetToken());

@@ -29,9 +29,9 @@ class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest>
 
   void MakeQueries();
   void RunNewQueries();
-  oxu::Task<Outcome> RunQuery(std::size_t index);
+  oxu::Branch<Outcome> RunQuery(std::size_t index);
   void OnAnswer(const Question& question);
-  oxu::Task<> RepeatQueries();
+  oxu::Branch<> RepeatQueries();
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
@@ -47,7 +47,7 @@ class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest>
 
   DnsServers asked_;
   std::vector<std::unique_ptr<SingleDnsResolve>> queries_;  // null once they have ended
-  std::vector<oxu::Task<Outcome>> running_;                 // the same, in the same order
+  std::vector<oxu::Branch<Outcome>> running_;               // the same, in the same order
   bool answered_[2] = {};                                   // by QueryType
   std::optional<oxu::Timeout> patience_;
 };

@@ -11,7 +11,6 @@
 #include <coroutine>
 #include <exception>
 #include <optional>
-#include <type_traits>
 #include <utility>
 
 namespace oxu {
@@ -25,6 +24,10 @@ struct Outcome {
     value.emplace(std::forward<Value>(result));
   }
   void unhandled_exception() noexcept { error = std::current_exception(); }
+  Result TakeResult() {
+    if (error) std::rethrow_exception(error);
+    return std::move(*value);
+  }
 
   std::optional<Result> value;
   std::exception_ptr error;
@@ -34,6 +37,9 @@ template <>
 struct Outcome<void> {
   void return_void() noexcept {}
   void unhandled_exception() noexcept { error = std::current_exception(); }
+  void TakeResult() {
+    if (error) std::rethrow_exception(error);
+  }
 
   std::exception_ptr error;
 };
@@ -70,10 +76,7 @@ class [[nodiscard]] Step {
     return handle_.done();
   }
   void await_suspend(std::coroutine_handle<> caller) { handle_.promise().caller = caller; }
-  Result await_resume() {
-    if (handle_.promise().error) std::rethrow_exception(handle_.promise().error);
-    if constexpr (!std::is_void_v<Result>) return std::move(*handle_.promise().value);
-  }
+  Result await_resume() { return handle_.promise().TakeResult(); }
 
  private:
   explicit Step(Handle handle) : handle_(handle) {}

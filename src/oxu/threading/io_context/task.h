@@ -197,6 +197,10 @@ class TaskPromise : public Outcome<Result> {
   };
 
   TaskPromise() {}  // no aggregate: it would be made from the coroutine's arguments
+  // A coroutine whose first parameter is a Completion ends the task of that.
+  template <class... Others>
+  explicit TaskPromise(const Completion<Result>& completion, const Others&...)
+      : completion_(completion) {}
 
   Task<Result> get_return_object() { return completion_.GetTask(); }
   std::suspend_never initial_suspend() noexcept { return {}; }
@@ -247,20 +251,72 @@ class ResumeOn : public std::suspend_always {
   TaskScheduler scheduler_;
 };
 
+namespace detail {
+
+template <class Result, class Function>
+Task<Result> CallOn(Completion<Result>, IIoContextProvider& io, Function function) {
+  co_await ResumeOn(io);
+  co_return co_await function();
+}
+
+}  // namespace detail
+
 // The way in from other threads: calls `function`, which gives a Task or a Step, in a new turn of
 // the I/O thread, and keeps it until that has ended.
 template <class Function,
           class Result = typename detail::ResultOf<std::invoke_result_t<Function&>>::type>
 Task<Result> RunOn(IIoContextProvider& io, Function function) {
-  const auto run = [](IIoContextProvider& io, Function function) -> Task<Result> {
-    co_await ResumeOn(io);
-    co_return co_await function();
-  };
-  const Completion<Result> completion(io);
-  WhenEnded(run(io, std::move(function)),
-            [completion](const Task<Result>& ended) { detail::PassOn(ended, completion); });
-  return completion.GetTask();
+  return detail::CallOn(Completion<Result>(io), io, std::move(function));
 }
+
+// What runs beside its caller on the I/O thread, for a fraction of a Task's price: it starts at
+// once, and may be dropped, or awaited once. As with a Task, who waits for it goes on in a turn of
+// his own.
+template <class Result = void>
+class Branch {
+ public:
+  struct promise_type;
+  using Handle = std::coroutine_handle<promise_type>;
+
+  struct promise_type : detail::Outcome<Result> {
+    struct End : std::suspend_always {
+      void await_suspend(Handle branch) noexcept {
+        promise_type& promise = branch.promise();
+        promise.has_ended = true;
+        if (promise.is_dropped) return branch.destroy();
+        if (promise.caller) promise.home->schedule(detail::Resume, promise.caller.address());
+      }
+    };
+
+    Branch get_return_object() { return Branch(Handle::from_promise(*this)); }
+    std::suspend_never initial_suspend() noexcept { return {}; }
+    End final_suspend() noexcept { return {}; }
+
+    bool has_ended = false;
+    bool is_dropped = false;
+    std::coroutine_handle<> caller;  // once it waits
+    TaskScheduler home;              // the caller's
+  };
+
+  Branch(Branch&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+  ~Branch() {
+    if (!handle_) return;
+    handle_.promise().is_dropped = true;
+    if (handle_.promise().has_ended) handle_.destroy();
+  }
+
+  bool await_ready() const noexcept { return handle_.promise().has_ended; }
+  void await_suspend(std::coroutine_handle<> caller) {
+    handle_.promise().home = CurrentIoScheduler();
+    handle_.promise().caller = caller;
+  }
+  Result await_resume() { return handle_.promise().TakeResult(); }
+
+ private:
+  explicit Branch(Handle handle) : handle_(handle) {}
+
+  Handle handle_;
+};
 
 // Awaits a Task or a Step and gives what it raised, or null: a handler can't await, so this is how
 // to clean up asynchronously after a failure.

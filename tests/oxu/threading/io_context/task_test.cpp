@@ -116,6 +116,27 @@ TEST_F(Tasks, EndAfterWhatTheyHoldIsGone) {
   EXPECT_EQ(held.use_count(), 1);
 }
 
+TEST_F(Tasks, BranchesRunBesideTheirCallerAwaitedOrNot) {
+  const auto held = std::make_shared<int>();
+  RunOn(*pool_, [&]() -> Task<> {
+    const Completion<> event;
+    const auto wait = [&](std::shared_ptr<int>, result_t result) -> Branch<int> {
+      co_await event.GetTask();
+      ThrowIfFailed(result);
+      co_return 7;
+    };
+    wait(held, sOk);
+    Branch<int> fails = wait(held, eNotFound);
+    Branch<int> succeeds = wait(held, sOk);
+    event.Set();
+    const int value = co_await succeeds;
+    EXPECT_EQ(value, 7);
+    const std::exception_ptr failure = co_await CatchFailure(std::move(fails));
+    EXPECT_EQ(ResultOf(failure), eNotFound);
+  }).get();
+  EXPECT_EQ(held.use_count(), 1);
+}
+
 TEST_F(Tasks, AwaitAsioDirectly) {
   const auto exchange = [&]() -> Task<std::string> {
     tcp::acceptor acceptor(pool_->GetIoContext(), loopback_);
