@@ -92,6 +92,7 @@ SqliteConnectionHolder Connection::OpenAndHold(std::u16string_view path, int fla
 // of another file for its own. So each begins with the lock, and a look at the name.
 SqliteFunctionResult Connection::Hold(std::string_view settings) {
   const std::lock_guard lock(file_->opening);
+  const bool wants_log = settings.find("= WAL") != settings.npos;
   // Only reads the schema. The others would do so first, and lose the lock by it.
   SqliteFunctionResult result = ExecuteInPlace("PRAGMA cache_size");
   while (result == SQLITE_OK && !settings.empty()) {
@@ -100,7 +101,13 @@ SqliteFunctionResult Connection::Hold(std::string_view settings) {
     result = ExecuteInPlace(statement.c_str());
   }
   if (result != SQLITE_OK) return result;
-  return ExecuteInPlace("PRAGMA schema_version");  // opens the log, if the last one has made it
+  result = ExecuteInPlace("PRAGMA schema_version");  // opens the log, if the last one has made it
+  if (result != SQLITE_OK || !wants_log) return result;
+  // Another process may have taken the database out of that mode in between.
+  int lock_level = SQLITE_LOCK_NONE;
+  result = FileControl(SQLITE_FCNTL_LOCKSTATE, &lock_level);
+  if (result != SQLITE_OK || lock_level != SQLITE_LOCK_NONE) return result;
+  return {SQLITE_READONLY_DBMOVED};  // or it may be at any time
 }
 
 SqliteFunctionResult Connection::ExecuteInPlace(const char* statement) {

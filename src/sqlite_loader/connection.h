@@ -52,8 +52,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // message to give. Raises ResultCodeException when SQLite can't be loaded or `path` is no path.
   static SqliteConnectionHolder Open(std::u16string_view path, int flags);
   // The same where others may be deleting or replacing the file just now. `settings` are statements
-  // to begin with. If the database is then in write-ahead-log mode, the connection has a lock on
-  // the file from now on, and nobody is granted a DatabaseClaim.
+  // to begin with. If the database is then in write-ahead-log mode, as after "journal_mode = WAL",
+  // the connection has a lock on the file from now on, and nobody is granted a DatabaseClaim.
   static SqliteConnectionHolder OpenAndHold(std::u16string_view path, int flags,
                                             std::string_view settings);
   Connection(const Connection&) = delete;
