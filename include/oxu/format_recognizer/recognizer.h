@@ -4,7 +4,9 @@
 //   RecognizerParams params{.formats = {FormatAll}};
 //   engine->CreateIORecognizer(&params, recognizer.Ref());
 //   RecognitionInfo info;
-//   if (recognizer->Recognize(file, {}, &info, nullptr) == oxu::sOk) Show(info.name);
+//   if (recognizer->Recognize(file, {}, &info, nullptr) == oxu::sOk) {
+//     std::puts(oxu::text::ToUtf8(info.name).c_str());  // text/text_convert.h
+//   }
 //
 // Everything runs on the caller's thread. The engine and its recognizers may be used by several
 // threads at once, a session by one at a time.

@@ -1,4 +1,5 @@
-// Named queues of byte messages that outlive the process, all in "%Data%/persistent_q.db".
+// Named queues of byte messages that outlive the process, all in "%Data%/persistent_q.db". Processes
+// with the same data folder share them.
 //
 //   factory->CreateProducer("app_", "events", 0, producer.Ref());
 //   producer->Push(message);
