@@ -68,6 +68,18 @@ void SetHeaders(CurlRequestHandles& handles, const HttpHeaders& headers) {
   handles.Set(CURLOPT_HEADEROPT, CURLHEADER_SEPARATE);
 }
 
+// Over TLS a head alone would get 64 KiB, and busy clients make the heap grow and shrink. But
+// libcurl never sends the end of a head that far outgrows the buffer, as one with a ticket may.
+void SetUploadBuffer(CurlRequestHandles& handles, const Request& request,
+                     const CurlProxyRecord& proxy) {
+  const bool logs_on =
+      request.credentials.type != kProxyAuthAny || proxy.credentials.type != kProxyAuthAny;
+  if (request.bodies.input() || logs_on) return;
+  std::size_t head = request.url.text.size();
+  for (const auto& [name, value] : request.params.HeaderFields) head += name.size() + value.size();
+  if (head < CURL_MAX_WRITE_SIZE / 2) handles.Set(CURLOPT_UPLOAD_BUFFERSIZE, CURL_MAX_WRITE_SIZE);
+}
+
 struct AuthOptions {
   CURLoption scheme, user, password;
 };
@@ -178,6 +190,7 @@ void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
   handles.Set(CURLOPT_PROTOCOLS_STR, "http,https");
   SetHeaders(handles, request.params.HeaderFields);
   SetMethod(handles, request);
+  SetUploadBuffer(handles, request, proxy);
   log(kTraceInfo) << " MaximumRedirectsCount " << request.params.MaximumRedirectsCount;
   handles.Set(CURLOPT_FOLLOWLOCATION, false);
   SetServerAuthOptions(handles, request);
