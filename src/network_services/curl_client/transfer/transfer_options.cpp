@@ -77,7 +77,8 @@ void SetUploadBuffer(CurlRequestHandles& handles, const Request& request,
   if (request.bodies.input() || logs_on) return;
   std::size_t head = request.url.text.size();
   for (const auto& [name, value] : request.params.HeaderFields) head += name.size() + value.size();
-  if (head < CURL_MAX_WRITE_SIZE / 2) handles.Set(CURLOPT_UPLOAD_BUFFERSIZE, CURL_MAX_WRITE_SIZE);
+  // Escapes can make a URL three times as long.
+  if (head < CURL_MAX_WRITE_SIZE / 4) handles.Set(CURLOPT_UPLOAD_BUFFERSIZE, CURL_MAX_WRITE_SIZE);
 }
 
 struct AuthOptions {
