@@ -551,10 +551,15 @@ TEST_F(KeyValueStorageTest, ClosesASecuredFolderAtEachCreation) {
   fs::create_directory(folder_.path() / "another's");
   fs::permissions(folder_.path() / "another's", fs::perms(0755));
   fs::create_directory_symlink("another's", folder_.path() / "link");
-  EXPECT_EQ(MakeIndexed(CLSID_SecuredKeyValueStorageFactoryWithSettings, "link")
+  for (const char* link : {"link", "link/"}) {
+    EXPECT_EQ(MakeIndexed(CLSID_SecuredKeyValueStorageFactoryWithSettings, link)
+                  ->Create(u"name", storage.Ref()),
+              ePathNotFound);
+    EXPECT_EQ(fs::status(folder_.path() / "another's").permissions(), fs::perms(0755));
+  }
+  EXPECT_EQ(MakeIndexed(CLSID_SecuredKeyValueStorageFactoryWithSettings, "link/own")
                 ->Create(u"name", storage.Ref()),
-            eAccessDenied);
-  EXPECT_EQ(fs::status(folder_.path() / "another's").permissions(), fs::perms(0755));
+            sOk);
 }
 
 TEST_F(KeyValueStorageTest, DataSourcesAskTheHostForTheirFactory) {

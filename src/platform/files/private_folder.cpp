@@ -7,17 +7,20 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <string>
 
 #include "platform/errors/native_error.h"
-#include "platform/files/folder.h"
+#include "platform/files/file.h"
+#include "platform/files/path.h"
 
 namespace oxu::platform {
 
 Error MakeFolderPrivate(std::u16string_view path) {
-  Folder found;
-  if (const Error error = found.Open(path, Folder::Links::kRefuse)) return error;
-  const File folder(openat(found.descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!folder.is_open()) return LastError().number();
+  std::string native;
+  if (const Error error = NativePath(path, &native)) return error;
+  while (native.ends_with('/')) native.pop_back();  // or a link would be followed
+  const File folder(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!folder.is_open()) return TranslatePathErrno(errno, native.c_str());
 
   if (fchmod(folder.descriptor(), S_IRWXU) != 0) return LastError().number();
   for (const char* list : {"system.posix_acl_access", "system.posix_acl_default"}) {
