@@ -19,6 +19,8 @@ void RandomBytes(void* buffer, std::size_t size) {
   }
 }
 
-void SecureWipe(void* memory, std::size_t size) { explicit_bzero(memory, size); }
+void SecureWipe(void* memory, std::size_t size) {
+  if (size != 0) explicit_bzero(memory, size);  // which takes no null
+}
 
 }  // namespace oxu::platform
