@@ -42,6 +42,7 @@ inline constexpr oxu::FactoryClass CLSID_SecuredKeyValueStorageFactoryWithSettin
 // IKeyValueDataSourceFactory. Its sources take IKeyValueStorageFactory from the locator.
 inline constexpr oxu::FactoryClass CLSID_KeyValueDataSourceFactory{0xF0E3A378};
 
+using Bytes = oxu::byte_range_t;  // which hosts use
 using Buffer = oxu::vector_t<std::uint8_t>;
 // Names an entry for as long as it exists. Never 0.
 using EntryId = std::int64_t;

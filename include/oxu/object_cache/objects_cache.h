@@ -21,6 +21,7 @@ inline constexpr DirectClass CLSID_RollbackInfoObjectsCache{0xCA01541F};
 // IEnvironment and IGRootProvider, and answers eNotReady while the report can't be opened.
 inline constexpr DirectClass CLSID_OrixObjectsCache{0xF40BE3DE};
 
+using Bytes = byte_range_t;  // which hosts use
 using Buffer = vector_t<std::uint8_t>;
 
 inline constexpr result_t sExpired = 73;

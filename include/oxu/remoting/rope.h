@@ -23,6 +23,8 @@ inline constexpr std::uint32_t FlatRequest = 999;  // once more, all of a reques
 inline constexpr std::uint32_t SkipMarker = 0x80000000;
 }  // namespace stream_ids
 
+using Bytes = byte_range_t;  // which hosts use
+
 struct RopeVisitor {
   virtual void OnLeaf(byte_range_t bytes, std::uint32_t stream) = 0;
 

@@ -18,6 +18,7 @@
 namespace network_services::http_client {
 
 using TextRange = oxu::range_t<const char*>;
+using BytesRange = oxu::byte_range_t;  // which hosts use
 
 enum class RequestType : std::uint32_t { kGet = 0, kPost = 1, kPut = 2, kDelete = 3, kHead = 4 };
 

@@ -28,6 +28,7 @@ inline constexpr oxu::FactoryClass CLSID_AsyncCertRevokeFacade{0x75E7EF2F};
 // Either of them, as suits the IHttpClientFactory of the locator, which it needs.
 inline constexpr oxu::FactoryClass CLSID_CertRevokeFacadeSelector{0x9B0A591C};
 
+using Der = oxu::byte_range_t;  // which hosts use
 using DerChain = oxu::range_t<const oxu::byte_range_t*>;
 
 enum class CertificateStatus : std::uint32_t { kGood = 0, kRevoked = 1, kUnknown = 2 };

@@ -38,6 +38,8 @@ struct ICrlFileCommitter : oxu::Interface<0xD188D8ED> {
 
 // The key of a certificate's status is its OCSP certificate id in DER, that of a CRL its URL.
 struct ICertRevokeCache : oxu::Interface<0xB7CF83D9> {
+  using Bytes = oxu::byte_range_t;  // which hosts use
+
   // eNotFound when there is none. Expired answers are found too.
   virtual oxu::result_t FindCertificateStatus(oxu::byte_range_t key,
                                               oxu::vector_t<std::uint8_t>* response,
