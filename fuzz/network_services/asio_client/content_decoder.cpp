@@ -1,6 +1,6 @@
 // An encoded body, at once and in pieces: both must give the same, or both fail. The first byte
 // gives the coding and the sizes.
-#include "network_services/asio_client/transport/content_decoder.h"
+#include "network_services/http/content_decoder.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -10,7 +10,7 @@
 
 namespace {
 
-using network_casablanca::ContentDecoder;
+using network_services::http_client::ContentDecoder;
 
 std::optional<std::vector<std::uint8_t>> Decode(oxu::byte_range_t input, bool gzip,
                                                 std::size_t step, std::size_t piece_size) try {

@@ -1,6 +1,6 @@
 #include "network_services/asio_wrapper/request_arguments.h"
 
-#include "network_services/asio_client/transport/content_decoder.h"
+#include "network_services/http/content_decoder.h"
 #include "network_services/http/headers.h"
 #include "network_services/url/url.h"
 #include "oxu/runtime/object/object.h"
@@ -83,8 +83,8 @@ std::uint32_t GetContentDecoders(std::string_view encodings) {
     return FindIgnoringCase(encodings, name) != encodings.npos;
   };
   std::uint32_t decoders = 0;
-  if (names("gzip")) decoders |= network_casablanca::kDecodeGzip;
-  if (names("deflate")) decoders |= network_casablanca::kDecodeDeflate;
+  if (names("gzip")) decoders |= kDecodeGzip;
+  if (names("deflate")) decoders |= kDecodeDeflate;
   return decoders;
 }
 

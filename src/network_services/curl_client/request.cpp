@@ -38,6 +38,10 @@ ObjectPtr<ICertificatesRevocationChecker2> FindRevocationChecker(ITracer* tracer
   return checker;
 }
 
+// For less, it is quicker to send a body that the server refuses than to ask it first. Older
+// versions of libcurl ask before any PUT, and wait a second for servers that don't answer.
+constexpr std::uint64_t kSmallestAnnouncedBody = 1024 * 1024;
+
 void CheckCredentials(const PlainCredentials& credentials, const ClientContext& context) {
   if (AsksWinbind(credentials) &&
       !CanAskWinbind(context.facades.transfers->processor().impersonation())) {
@@ -158,6 +162,16 @@ std::uint32_t Request::ConnectTimeout() const {
 
 std::chrono::milliseconds Request::StandstillLimit() const {
   return std::chrono::milliseconds(params.RequestTimeOut != 0 ? params.RequestTimeOut : 60'000);
+}
+
+bool Request::HasHeader(std::string_view name) const {
+  return std::ranges::any_of(params.HeaderFields, [&](const HttpHeaderItem& header) {
+    return text::EqualsIgnoreCaseAscii(header.Name, name);
+  });
+}
+
+bool Request::AsksBeforeBody() const {
+  return bodies.announced() > kSmallestAnnouncedBody && !expect_refused && !HasHeader("Expect");
 }
 
 HttpRequestInfo Request::Info(HttpRequestParams of_request) const {

@@ -61,6 +61,10 @@ struct Request {
   // The size of the body, to which the next transfer is held. A caller's Content-Length, which may
   // be less than there is, holds over it.
   std::uint64_t AnnounceBody() { return bodies.Announce(content_length); }
+  // Also one without a value, in any case of letters.
+  bool HasHeader(std::string_view name) const;
+  // Whether the server is asked, by an "Expect" that isn't the caller's, if it wants that body.
+  bool AsksBeforeBody() const;
   // These log the connection on, and libcurl would lend that to the next request of anybody.
   bool MayKeepConnection() const {
     return settings.keep_alive && credentials.type != kProxyAuthNegotiate &&
@@ -88,6 +92,7 @@ struct Request {
   ResolverSet resolvers;
   std::function<void()> on_proxy_passed;  // likewise; may be empty
   bool needs_new_connection = false;      // the present transfer
+  bool expect_refused = false;            // by the server, which gets the body unasked then
   BodyStreams bodies;
   oxu::ObjectPtr<IHttpRequestCallback> callback;
   const std::uint32_t longest_time;

@@ -7,10 +7,12 @@
 
 #include <oxu/runtime/value/range.h>
 
-#include "network_services/asio_client/transport/content_decoder.h"
 #include "network_services/asio_client/transport/transport_settings.h"
+#include "network_services/http/content_decoder.h"
 
 namespace network_casablanca {
+
+using network_services::http_client::ContentDecoder;
 
 class AsyncIioStreamBuffer;
 

@@ -5,6 +5,7 @@
 #include <curl/curl.h>
 #include <openssl/types.h>
 
+#include <cstdint>
 #include <memory>
 #include <string_view>
 #include <type_traits>
@@ -64,6 +65,7 @@ class CurlRequestHandles {
 
   // 0 and empty when libcurl doesn't know.
   long GetNumber(CURLINFO info) const;
+  std::uint64_t GetSize(CURLINFO info) const;
   std::string_view GetText(CURLINFO info) const;
   // That of the connection in use; null without TLS, and outside of libcurl's callbacks.
   const SSL* GetTlsConnection() const;

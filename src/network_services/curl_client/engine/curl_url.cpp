@@ -8,6 +8,7 @@
 #include <oxu/network_services/http/http_errors.h>
 #include <oxu/runtime/exception.h>
 #include <oxu/runtime/text/ascii.h>
+#include <oxu/runtime/text/hex_text.h>
 
 #include "network_services/curl_client/engine/curl_handles.h"
 
@@ -95,6 +96,19 @@ std::string CurlUrl::HostHeader(std::string_view name) const {
 std::string Bracketed(std::string_view host) {
   const bool ipv6 = std::ranges::count(host, ':') > 1 && host.find_first_of("[/") == host.npos;
   return ipv6 ? "[" + std::string(host) + "]" : std::string(host);
+}
+
+std::string EscapeNonAscii(std::string_view url) {
+  std::string escaped;
+  for (const char ch : url) {
+    const auto byte = static_cast<unsigned char>(ch);
+    if (byte < 0x80) {
+      escaped += ch;
+    } else {
+      escaped.append("%").append(oxu::text::BytesToHex(&byte, 1));
+    }
+  }
+  return escaped;
 }
 
 std::string WithoutUserInfo(std::string url) {

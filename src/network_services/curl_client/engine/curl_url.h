@@ -32,6 +32,10 @@ struct CurlUrl {
 // An IPv6 address gets the brackets that it needs before a port.
 std::string Bracketed(std::string_view host);
 
+// As a request line may have it. By itself libcurl escapes other characters than ASCII in the path
+// alone.
+std::string EscapeNonAscii(std::string_view url);
+
 // Without the name and password before its host.
 std::string WithoutUserInfo(std::string url);
 

@@ -1,5 +1,7 @@
 #include "network_services/curl_client/transfer/transfer.h"
 
+#include <algorithm>
+
 #include "network_services/curl_client/engine/transfer_result.h"
 #include "network_services/curl_client/transfer/debug_trace.h"
 #include "network_services/curl_client/transfer/transfer_options.h"
@@ -32,6 +34,9 @@ oxu::ip_endpoint_t ToEndpoint(TextRange address_text, long port) {
 bool UsesIdentity(const PlainCredentials& credentials) {
   return credentials.type == kProxyAuthNtlm || credentials.type == kProxyAuthNegotiate;
 }
+
+// Of decoded bytes at a time.
+constexpr std::size_t kPieceSize = CURL_MAX_WRITE_SIZE;
 
 // What libcurl ends with when the connection goes while it is in use: over HTTP/2 with
 // CURLE_PARTIAL_FILE, since CURLE_HTTP2_STREAM is the server's word on this request alone.
@@ -102,9 +107,11 @@ void Transfer::SetCallbacks() {
       [](void* self, curl_off_t to_receive, curl_off_t received, curl_off_t to_send,
          curl_off_t sent) {
         using Bytes = std::uint64_t;
-        const HttpProgressInfo progress{Bytes(to_send), Bytes(sent), Bytes(to_receive),
+        Transfer& transfer = *static_cast<Transfer*>(self);
+        const HttpProgressInfo progress{Bytes(to_send), Bytes(sent),
+                                        std::max(Bytes(to_receive), transfer.answer_size_),
                                         Bytes(received)};
-        return static_cast<Transfer*>(self)->OnProgress(progress) ? 0 : 1;
+        return transfer.OnProgress(progress) ? 0 : 1;
       });
   handles_.Set(CURLOPT_NOPROGRESS, false);
   set(CURLOPT_OPENSOCKETFUNCTION, CURLOPT_OPENSOCKETDATA,
@@ -119,6 +126,7 @@ void Transfer::SetCallbacks() {
         return 0;
       });
   handles_.Set(CURLOPT_CLOSESOCKETDATA, &processor().sockets());
+  handles_.Set(CURLOPT_ERRORBUFFER, error_text_.data());
   set(CURLOPT_PREREQFUNCTION, CURLOPT_PREREQDATA,
       [](void* self, char* remote, char* local, int remote_port, int local_port) {
         return Call(self, CURL_PREREQFUNC_ABORT, [&](Transfer& t) {
@@ -217,18 +225,38 @@ std::size_t Transfer::WriteHeader(std::string_view line) {
   log_(kTraceDebug) << " WriteHeader: 1 x " << line.size() << " : '" << MaskedHeaders{line}
                     << "' : " << count;
   if (line.starts_with("HTTP/")) head_ended_ = false;
-  if (line.find_first_not_of("\r\n") == line.npos) OnHeadEnded();
+  if (line.find_first_not_of("\r\n") == line.npos && !std::exchange(head_ended_, true)) {
+    OnHeadEnded();
+  }
   return line.size();
 }
 
-// A proxy that asks for credentials may have left the body unread, and would take the rest of it
-// for the next request.
 void Transfer::OnHeadEnded() {
-  head_ended_ = true;
-  if (request_.bodies.announced() > 0 &&
-      handles_.GetNumber(CURLINFO_RESPONSE_CODE) == kProxyAuthenticationRequired) {
+  const long status = handles_.GetNumber(CURLINFO_RESPONSE_CODE);
+  // A proxy that asks for credentials may have left the body unread, and would take the rest of it
+  // for the next request.
+  if (request_.bodies.announced() > 0 && status == kProxyAuthenticationRequired) {
     handles_.TrySet(CURLOPT_FORBID_REUSE, true);
   }
+  if (reads_until_stream_ends_ && status >= 200 && status != 304) {
+    answer_size_ = FindContentLength(outcome_.response.HeaderFields).value_or(0);
+  }
+  ChooseDecoder();
+}
+
+// libcurl takes a gzip body for whole that is cut short, and knows no second member. What else it
+// may have been asked for is left to it.
+void Transfer::ChooseDecoder() {
+  if (request_.accept_encoding.empty()) return;
+  const HttpHeaders& headers = outcome_.response.HeaderFields;
+  constexpr std::string_view kName = "Content-Encoding";
+  const bool once = 1 == std::ranges::count_if(headers, [&](const HttpHeaderItem& header) {
+                      return oxu::text::EqualsIgnoreCaseAscii(header.Name, kName);
+                    });
+  decoder_ = once ? ContentDecoder::Create(log_.tracer(), kDecodeGzip | kDecodeDeflate,
+                                           FindHeader(headers, kName), kPieceSize)
+                  : nullptr;
+  handles_.Set(CURLOPT_HTTP_CONTENT_DECODING, !decoder_);
 }
 
 std::size_t Transfer::WriteToIO(std::span<const char> data) {
@@ -240,7 +268,18 @@ std::size_t Transfer::WriteToIO(std::span<const char> data) {
     log_(kTraceInfo) << " WriteToIO: Ignoring redirect server response";
     return data.size();
   }
-  return request_.bodies.Write(data);
+  return decoder_ ? WriteDecoded(data) : request_.bodies.Write(data);
+}
+
+std::size_t Transfer::WriteDecoded(std::span<const char> data) {
+  oxu::byte_range_t input =
+      std::span(reinterpret_cast<const std::uint8_t*>(data.data()), data.size());
+  for (;;) {
+    const oxu::byte_range_t piece = decoder_->Decode(input);
+    if (piece.empty()) return data.size();
+    const std::span bytes(reinterpret_cast<const char*>(piece.data()), piece.size());
+    if (request_.bodies.Write(bytes) < bytes.size()) return 0;
+  }
 }
 
 curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
@@ -263,6 +302,10 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
     abort_ = Abort::kSpoiltConnection;
     return CURL_PREREQFUNC_ABORT;
   }
+  // With the answer's last byte libcurl would stop reading, and so never hear that the server takes
+  // more of our body, or no more of it.
+  reads_until_stream_ends_ = request_.bodies.announced() > 0 && UsesHttp2();
+  handles_.Set(CURLOPT_IGNORE_CONTENT_LENGTH, reads_until_stream_ends_);
   latest_movement_ = Clock::now();
   if (tls_ && !on_kept_connection_) {
     new_socket_ = processor().sockets().Find(static_cast<std::uint16_t>(local_port));
@@ -273,12 +316,18 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   return CURL_PREREQFUNC_OK;
 }
 
+bool Transfer::UsesHttp2() const {
+  const SSL* const connection = handles_.GetTlsConnection();
+  return connection && IsHttp2Selected(connection);
+}
+
 // Over HTTP/1.1 they would be taken for the answer. HTTP/2 has frames that come at any time, and
 // knows what belongs to whom.
 bool Transfer::HasUnreadBytes(int local_port) const {
-  if (const SSL* const connection = handles_.GetTlsConnection()) {
-    if (IsHttp2Selected(connection)) return false;
-    if (SSL_pending(connection) > 0) return true;
+  if (UsesHttp2()) return false;
+  if (const SSL* const connection = handles_.GetTlsConnection();
+      connection && SSL_pending(connection) > 0) {
+    return true;
   }
   return processor().sockets().HasUnreadBytes(static_cast<std::uint16_t>(local_port));
 }
@@ -323,6 +372,7 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 }
 
 void Transfer::CollectOutcome(int code) {
+  if (IsAnsweredWithoutItsBody(code)) code = CURLE_OK;
   outcome_.code = code;
   outcome_.result = Judge(code);
   outcome_.may_be_carried_out = latest_movement_ && request_.type == RequestType::kPost;
@@ -351,6 +401,7 @@ void Transfer::CollectOutcome(int code) {
     outcome_.redirect_url = WithoutUserInfo(std::move(outcome_.redirect_url));
   }
   log_(kTraceInfo) << " curl returned Ok: " << response.StatusCode;
+  if (decoder_) decoder_->Finish();
 }
 
 // A server may end a new connection too, with its answer still in its buffer or on its way while we
@@ -360,6 +411,13 @@ bool Transfer::MayBeSentAgain() const {
   if (on_kept_connection_ && header_bytes_ == 0) return true;
   const bool answered = handles_.GetNumber(CURLINFO_RESPONSE_CODE) >= 200;
   return latest_movement_ && !answered && request_.type != RequestType::kPost;
+}
+
+// Over HTTP/2 a server may answer and then end the stream, with the rest of our body unread. Of a
+// stream that ended well libcurl has nothing to say, though it can't go on.
+bool Transfer::IsAnsweredWithoutItsBody(int code) const {
+  return code == CURLE_HTTP2_STREAM && reads_until_stream_ends_ && head_ended_ &&
+         error_text_.front() == '\0';
 }
 
 result_t Transfer::Judge(int code) const {
@@ -373,6 +431,9 @@ result_t Transfer::Judge(int code) const {
       return eUnexpectedNetworkError;
   }
   if (code == CURLE_OK && !head_ended_) return eUnexpectedNetworkError;
+  if (code == CURLE_OK && answer_size_ > handles_.GetSize(CURLINFO_SIZE_DOWNLOAD_T)) {
+    return eUnexpectedNetworkError;
+  }
   // It has asked for credentials and closed, with the body unread.
   if ((code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR) && head_ended_ &&
       handles_.GetNumber(CURLINFO_RESPONSE_CODE) == kProxyAuthenticationRequired) {

@@ -3,6 +3,7 @@
 // its request belong to the processor's thread.
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -11,6 +12,7 @@
 #include "network_services/curl_client/route/proxy_route.h"
 #include "network_services/curl_client/transfer/progress_counter.h"
 #include "network_services/curl_client/transfer/tls_hook.h"
+#include "network_services/http/content_decoder.h"
 #include "network_services/http/redirects.h"
 
 namespace network_services::http_client {
@@ -77,13 +79,17 @@ class Transfer final : public IProcessorRequest,
   int SeekIO(curl_off_t offset, int origin);
   std::size_t WriteHeader(std::string_view line);
   void OnHeadEnded();
+  void ChooseDecoder();
   std::size_t WriteToIO(std::span<const char> data);
+  std::size_t WriteDecoded(std::span<const char> data);
   bool OnProgress(const HttpProgressInfo& progress);
   curl_socket_t OnCurlOpenSocket(const curl_sockaddr& address);
   int OnPrerequestCallback(const char* remote, const char* local, int remote_port, int local_port);
+  bool UsesHttp2() const;
   bool HasUnreadBytes(int local_port) const;
   void Report(ConnectionEvent event, const char* name) const;
   void CollectOutcome(int code);
+  bool IsAnsweredWithoutItsBody(int code) const;
   oxu::result_t Judge(int code) const;
   bool MayBeSentAgain() const;
 
@@ -101,6 +107,10 @@ class Transfer final : public IProcessorRequest,
   int new_socket_ = -1;  // that of a new TLS connection
   std::size_t header_bytes_ = 0;
   bool head_ended_ = false;
+  std::unique_ptr<ContentDecoder> decoder_;
+  bool reads_until_stream_ends_ = false;
+  std::uint64_t answer_size_ = 0;  // when that is so; 0 while it is unknown
+  std::array<char, CURL_ERROR_SIZE> error_text_{};
   Abort abort_ = Abort::kNone;
   // How far the exchange is, since when; only once it has begun.
   HttpProgressInfo latest_progress_;

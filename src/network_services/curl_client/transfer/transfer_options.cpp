@@ -14,10 +14,6 @@ using namespace oxu;
 
 namespace {
 
-// For less, it is quicker to send a body that the server refuses than to ask it first. Older
-// versions of libcurl ask before any PUT, and wait a second for servers that don't answer.
-constexpr std::uint64_t kSmallestAnnouncedBody = 1024 * 1024;
-
 void SetHttpVersion(CurlRequestHandles& handles, const Request& request) {
   if (request.settings.http_version == kHttp11) {
     request.log(kTraceInfo) << " Using HTTP_VERSION_1_1";
@@ -28,17 +24,17 @@ void SetHttpVersion(CurlRequestHandles& handles, const Request& request) {
   }
 }
 
-void SetUpload(CurlRequestHandles& handles, Request& request) {
-  const std::uint64_t size = request.AnnounceBody();
-  handles.Set(CURLOPT_UPLOAD, true);
-  handles.Set(CURLOPT_INFILESIZE_LARGE, size);
-  const auto is_expect = [](const HttpHeaderItem& header) {
-    return oxu::text::EqualsIgnoreCaseAscii(header.Name, "Expect");
-  };
-  if (size <= kSmallestAnnouncedBody &&
-      std::ranges::none_of(request.params.HeaderFields, is_expect)) {
+// `option` is for its size.
+void SetBody(CurlRequestHandles& handles, Request& request, CURLoption option) {
+  handles.Set(option, request.AnnounceBody());
+  if (!request.AsksBeforeBody() && !request.HasHeader("Expect")) {
     handles.AddHeader("Expect:");
   }
+}
+
+void SetUpload(CurlRequestHandles& handles, Request& request) {
+  handles.Set(CURLOPT_UPLOAD, true);
+  SetBody(handles, request, CURLOPT_INFILESIZE_LARGE);
 }
 
 void SetMethod(CurlRequestHandles& handles, Request& request) {
@@ -47,8 +43,7 @@ void SetMethod(CurlRequestHandles& handles, Request& request) {
       return;
     case RequestType::kPost:
       handles.Set(CURLOPT_POST, true);
-      handles.Set(CURLOPT_POSTFIELDSIZE_LARGE, request.AnnounceBody());
-      return;
+      return SetBody(handles, request, CURLOPT_POSTFIELDSIZE_LARGE);
     case RequestType::kPut:
       return SetUpload(handles, request);
     case RequestType::kDelete:
@@ -110,10 +105,7 @@ void SetAuthOptions(CurlRequestHandles& handles, const RequestLog& log, const Au
 // caller gave holds, also an empty one.
 void AddBasicAuthorization(CurlRequestHandles& handles, const Request& request) {
   const PlainCredentials& credentials = request.credentials;
-  const auto is_given = [](const HttpHeaderItem& header) {
-    return oxu::text::EqualsIgnoreCaseAscii(header.Name, "Authorization");
-  };
-  if (credentials.userName.empty() || std::ranges::any_of(request.params.HeaderFields, is_given)) {
+  if (credentials.userName.empty() || request.HasHeader("Authorization")) {
     return;
   }
   secure_string_t pair(credentials.userName);
@@ -187,7 +179,7 @@ void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
     log(kTraceInfo) << " Using CURLOPT_UNIX_SOCKET_PATH " << request.unix_socket;
     handles.Set(CURLOPT_UNIX_SOCKET_PATH, request.unix_socket.c_str());
   }
-  handles.Set(CURLOPT_URL, request.url.text.c_str());
+  handles.Set(CURLOPT_URL, EscapeNonAscii(request.url.text).c_str());
   handles.Set(CURLOPT_PROTOCOLS_STR, "http,https");
   SetHeaders(handles, request.params.HeaderFields);
   SetMethod(handles, request);

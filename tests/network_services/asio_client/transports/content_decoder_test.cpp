@@ -1,4 +1,4 @@
-#include "network_services/asio_client/transport/content_decoder.h"
+#include "network_services/http/content_decoder.h"
 
 #define ZLIB_CONST
 #include <zlib.h>
@@ -6,6 +6,8 @@
 #include "exchange_fixture.h"
 
 namespace network_casablanca {
+
+using network_services::http_client::ContentDecoder;
 
 std::string Compress(std::string_view text, bool gzip) {
   z_stream stream{};

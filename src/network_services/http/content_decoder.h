@@ -13,7 +13,7 @@
 
 struct z_stream_s;
 
-namespace network_casablanca {
+namespace network_services::http_client {
 
 enum ContentDecoders : std::uint32_t { kDecodeGzip = 0x1, kDecodeDeflate = 0x2 };
 
@@ -58,4 +58,4 @@ class ContentDecoder {
   const std::unique_ptr<z_stream_s> stream_;
 };
 
-}  // namespace network_casablanca
+}  // namespace network_services::http_client

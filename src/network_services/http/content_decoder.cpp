@@ -1,4 +1,4 @@
-#include "network_services/asio_client/transport/content_decoder.h"
+#include "network_services/http/content_decoder.h"
 
 #include <algorithm>
 #include <array>
@@ -12,7 +12,7 @@
 
 #include "network_services/http/headers.h"
 
-namespace network_casablanca {
+namespace network_services::http_client {
 
 using namespace oxu;
 
@@ -126,4 +126,4 @@ void ContentDecoder::LookForNextMember(byte_range_t& input) {
   }
 }
 
-}  // namespace network_casablanca
+}  // namespace network_services::http_client
