@@ -16,6 +16,9 @@ namespace {
 // A thread that is given back after each task loses what OpenSSL and the allocator keep for it.
 constexpr duration_t kContextIdleTime = 2000;
 
+// Each such wait may also hold a descriptor, of which a process usually has 1,024.
+constexpr std::uint32_t kMostServerWaits = 500;
+
 class ThreadPoolContext {
  public:
   explicit ThreadPoolContext(ObjectPtr<ITracer> tracer) : tracer_(std::move(tracer)) {
@@ -55,7 +58,7 @@ class PoolGrowth : public Implements<IThreadContextGenerator> {
  public:
   explicit PoolGrowth(IThreadContextGenerator* contexts) : contexts_(contexts) {}
 
-  // The pool outlives its tasks, and so all that calls Change. A host's own pool may not grow.
+  // The pool outlives its tasks, and so all that makes it grow. A host's own pool may not.
   void SetPool(IThreadPool2* pool) {
     ObjectPtr<IThreadPool2Settings> settings;
     if (Failed(oxu::QueryInterface(pool, settings))) return;
@@ -63,12 +66,19 @@ class PoolGrowth : public Implements<IThreadContextGenerator> {
     pool_ = settings.get();
   }
 
-  void Change(int threads) {
+  bool Grow(ScopedPoolWait::For awaited) {
     const std::lock_guard lock(mutex_);
-    ThreadPoolSettings settings;
-    if (!pool_ || Failed(pool_->GetSettings(&settings))) return;
-    settings.maximumThreads += static_cast<std::uint32_t>(threads);
-    static_cast<void>(pool_->SetSettings(&settings));
+    if (awaited == ScopedPoolWait::For::kServer) {
+      if (server_waits_ == kMostServerWaits) return false;
+      ++server_waits_;
+    }
+    Change(1);
+    return true;
+  }
+  void Shrink(ScopedPoolWait::For awaited) {
+    const std::lock_guard lock(mutex_);
+    if (awaited == ScopedPoolWait::For::kServer) --server_waits_;
+    Change(-1);
   }
 
   result_t CreateContext(void** context) override {
@@ -82,9 +92,18 @@ class PoolGrowth : public Implements<IThreadContextGenerator> {
   }
 
  private:
+  // Needs the lock.
+  void Change(int threads) {
+    ThreadPoolSettings settings;
+    if (!pool_ || Failed(pool_->GetSettings(&settings))) return;
+    settings.maximumThreads += static_cast<std::uint32_t>(threads);
+    static_cast<void>(pool_->SetSettings(&settings));
+  }
+
   const ObjectPtr<IThreadContextGenerator> contexts_;
   std::mutex mutex_;
   IThreadPool2Settings* pool_ = nullptr;
+  std::uint32_t server_waits_ = 0;
 };
 
 }  // namespace
@@ -108,12 +127,12 @@ ObjectPtr<IThreadPool2> CreateThreadPool(IServiceLocator* locator, std::uint32_t
   return pool;
 }
 
-ScopedPoolWait::ScopedPoolWait() {
-  if (growth_of_this_thread) growth_of_this_thread->Change(1);
-}
+ScopedPoolWait::ScopedPoolWait(For awaited)
+    : awaited_(awaited),
+      has_grown_(growth_of_this_thread && growth_of_this_thread->Grow(awaited)) {}
 
 ScopedPoolWait::~ScopedPoolWait() {
-  if (growth_of_this_thread) growth_of_this_thread->Change(-1);
+  if (has_grown_) growth_of_this_thread->Shrink(awaited_);
 }
 
 }  // namespace network_services::http_client

@@ -23,9 +23,17 @@ oxu::ObjectPtr<oxu::IThreadPool2> CreateThreadPool(oxu::IServiceLocator* locator
 // need it, and nobody else shall wait too.
 class ScopedPoolWait {
  public:
-  ScopedPoolWait();
+  // Only so many threads are added for those who wait for a server: these waits end without the
+  // pool's help, but thousands of them would take all the threads that the process may have.
+  enum class For { kRequest, kServer };
+
+  explicit ScopedPoolWait(For awaited = For::kRequest);
   ScopedPoolWait(const ScopedPoolWait&) = delete;
   ~ScopedPoolWait();
+
+ private:
+  const For awaited_;
+  const bool has_grown_;
 };
 
 }  // namespace network_services::http_client

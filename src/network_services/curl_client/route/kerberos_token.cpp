@@ -14,7 +14,7 @@ using namespace oxu;
 
 std::string MakeKerberosToken(const RequestLog& log, const PlainCredentials& credentials,
                               std::string_view host, const ImpersonationHelper& current_user) {
-  const ScopedPoolWait waiting;
+  const ScopedPoolWait waiting(ScopedPoolWait::For::kServer);
   std::string token;
   Guarded(log.tracer(), kTag, [&] {
     PlaintextAuth user{text::ToWide(credentials.userName), {}};

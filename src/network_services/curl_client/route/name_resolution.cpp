@@ -101,7 +101,7 @@ void NameResolution::ResolveDomainName() {
 result_t NameResolution::AskCustomResolver() {
   log_(kTraceDebug) << " Using m_customDnsResolver " << resolvers_.custom.get();
   DnsResolveResult answer;
-  const ScopedPoolWait waiting;
+  const ScopedPoolWait waiting(ScopedPoolWait::For::kServer);
   const result_t result =
       resolvers_.custom->ResolveDomainName(target_.host, target_.timeout_ms, &answer);
   log_(kTraceDebug) << " ResolveDomainName returned " << HttpsResultCodeWithText(result) << ": "
@@ -115,7 +115,7 @@ result_t NameResolution::AskCustomResolver() {
 }
 
 result_t NameResolution::AskDnsResolver() {
-  const ScopedPoolWait waiting;
+  const ScopedPoolWait waiting(ScopedPoolWait::For::kServer);
   return resolvers_.dns->ResolveHostWithTimeout(target_.host, &addresses_, target_.timeout_ms);
 }
 
