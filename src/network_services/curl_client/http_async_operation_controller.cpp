@@ -28,6 +28,7 @@ using Controller = HttpAsyncOperationController;
 namespace {
 
 constexpr std::uint16_t kUseProxy = 305;
+constexpr std::uint16_t kExpectationFailed = 417;
 
 const ImpersonationHelper& GetImpersonation(const ClientContext& context) {
   return context.facades.transfers->processor().impersonation();
@@ -190,6 +191,12 @@ Controller::Turn Controller::SubRequestCompleted() {
       !stop_.IsStopRequested()) {
     log_(kTraceInfo) << ": the server was ending the connection; sending again on a new one";
     return PrepareTransfer(/*on_new_connection=*/true);
+  }
+  if (result == sOk && outcome_.response.StatusCode == kExpectationFailed && !outcome_.http2 &&
+      request_->AsksBeforeBody()) {
+    log_(kTraceInfo) << ": the server knows no \"Expect\"; sending again without it";
+    request_->expect_refused = true;
+    return PrepareTransfer();
   }
   // A proxy whose scheme was left open has named those that it takes.
   if (Failed(result) &&
