@@ -100,7 +100,7 @@ HttpRequestImpl::HttpRequestImpl(std::shared_ptr<ClientServices> client, Request
   if (request_.m_endpoint) ApplyEndpoint();
   if (!request_.body.input.is_valid()) {
     http::RemoveHeaders(request_.headers, http::kContentLength);
-  } else if (request_.body.GetSize()) {
+  } else if (HasHeader(request_.headers, http::kContentLength) || request_.body.GetSize()) {
     request_.body.size = upload_.length();
   }
 

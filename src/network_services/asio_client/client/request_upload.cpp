@@ -27,7 +27,8 @@ RequestUpload::RequestUpload(const ClientServices& client, ITracer* tracer,
   source_ = request.body.input.streambuf();
 
   // Bytes beyond what the caller announces would be taken for the next request.
-  length_ = http::FindContentLength(request.headers).value_or(request.body.GetSize().value_or(0));
+  const std::optional<std::uint64_t> announced = http::FindContentLength(request.headers);
+  length_ = announced ? *announced : request.body.GetSize().value_or(0);
   Guarded([&] {
     if (source_.can_seek()) start_ = source_.getpos(std::ios::in);
   });
