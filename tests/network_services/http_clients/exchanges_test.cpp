@@ -1,0 +1,67 @@
+// Exchanges in which one side does what the other need not expect.
+#include "client_fixture.h"
+
+namespace network_services::http_client {
+namespace {
+
+using enum RequestType;
+
+TEST_P(EitherStack, TakesAnAnswerThatCameBeforeTheBodyWasRead) {
+  const Nginx server(NginxWith(root_.Issue(),
+                               "location /long { return 200 \"enough\"; }"
+                               "location /empty { return 204; }"));
+  HttpClientConfig config = Config();
+  for (const HttpProtocolVersion version : {kHttp11, kHttp2}) {
+    config.httpProtocolVersion = version;
+    const Client client = MakeClient(config);
+    for (const std::size_t size : {1000, 5'000'000}) {
+      const Ask ask{.type = kPost, .body = std::string(size, 'a'), .timeout_ms = 3000};
+      EXPECT_EQ(Send(client, server.HttpsUrl("/long"), ask).body, "enough") << version;
+      EXPECT_THAT(Send(client, server.HttpsUrl("/empty"), ask), HasStatus(204)) << version;
+    }
+  }
+}
+
+TEST_P(EitherStack, SendsTheBodyUnaskedToAServerThatKnowsNoExpect) {
+  ScriptedServer server([](ScriptedServer::Connection& peer) {
+    const auto head = peer.ReadHead();
+    if (!head) return;
+    if (head->Header("Expect"))
+      return void(peer.Send(HttpAnswer(417, "", "Connection: close\r\n")));
+    const std::size_t size = std::stoul(head->Header("Content-Length").value());
+    peer.Send(HttpAnswer(200, std::to_string(peer.Read(size).size())));
+  });
+  const Client client = MakeClient();
+  for (const RequestType type : {kPost, kPut}) {
+    const Ask large{.type = type, .body = std::string(11'000'000, 'a')};
+    EXPECT_EQ(Send(client, server.Url(), large).body, "11000000");
+    const Ask expecting{.type = type, .body = "a", .headers = {{"Expect", "100-continue"}}};
+    EXPECT_THAT(Send(client, server.Url(), expecting), HasStatus(417));
+  }
+}
+
+TEST_P(EitherStack, TakesNoCompressedBodyForWholeThatIsCutShort) {
+  using namespace std::string_literals;
+  const std::string begun = "\x1F\x8B\x08\0\0\0\0\0\0\x03\0\x05\0\xFA\xFFhello"s;
+  const std::string ended = begun + "\x03\0\x86\xA6\x10\x36\x05\0\0\0"s;
+  ScriptedServer server(AnswerRequests([&](const ScriptedServer::Request& request) {
+    const bool whole = request.target != "/cut";
+    const std::string body = whole ? ended + ended : begun;
+    return HttpAnswer(200, body, "Content-Encoding: gzip\r\n");
+  }));
+  const Client client = MakeClient();
+  const Ask ask{.accept_encoding = "gzip"};
+  EXPECT_THAT(Send(client, server.Url("/cut"), ask), EndsWith(eUnexpected));
+  EXPECT_EQ(Send(client, server.Url("/two"), ask).body, "hellohello");
+}
+
+TEST_P(EitherStack, EscapesWhatNoRequestLineMayHave) {
+  ScriptedServer server(
+      AnswerRequests([](const auto& request) { return HttpAnswer(200, request.target); }));
+  const Answer answer = Send(MakeClient(), server.Url("/grün?straße=%20"));
+  EXPECT_EQ(answer.body, "/gr%c3%bcn?stra%c3%9fe=%20");
+  EXPECT_EQ(answer.effective_url, server.Url("/grün?straße=%20"));
+}
+
+}  // namespace
+}  // namespace network_services::http_client
