@@ -131,8 +131,8 @@ struct HttpAuthorizationView {
   TextRange password;
 };
 
-// A header with a line break or a NUL in it is refused with eInvalidArgument. Credentials, and the
-// headers Authorization and Cookie, don't follow a redirect to another scheme, host or port.
+// A header with a line break or a NUL in it is refused with eInvalidArgument. libcurl leaves those
+// without a value out, and calls the body of a POST a form's unless a Content-Type is given.
 struct HttpRequestParamsBase {
   oxu::range_t<const HttpHeaderView*> headers;
   std::uint32_t connectTimeout = 0;     // milliseconds; 0: the default
