@@ -10,26 +10,27 @@ namespace {
 constexpr char kHostResolverTag[] = "dnsclnt\t";
 }
 
-PplxDnsClient& HostResolver::GetClient() {
+ObjectPtr<PplxDnsClient> HostResolver::GetClient() {
   const std::lock_guard guard(mutex_);
+  if (ended_) ThrowCheckResultFailed(eInvalidState);
   if (!client_) {
     ObjectPtr<PplxDnsClient> client;
     ThrowIfFailed(Object<PplxDnsClient>::CreateInstance(GetServiceLocator(), client));
     if (settings_) ThrowIfFailed(client->SetSettings(*settings_));
     client_ = std::move(client);
   }
-  return *client_;
+  return client_;
 }
 
 template <class Call>
 result_t HostResolver::Forward(Call call) {
-  return Guarded(tracer(), kHostResolverTag, [&] { return call(GetClient()); });
+  return Guarded(tracer(), kHostResolverTag, [&] { return call(*GetClient()); });
 }
 
 template <class... Arguments>
 Task<DnsResolveResult> HostResolver::ForwardAsync(const Arguments&... arguments) {
   try {
-    return GetClient().ResolveAsync(arguments...);
+    return GetClient()->ResolveAsync(arguments...);
   } catch (...) {
     return FailedTask<DnsResolveResult>(TraceCurrentException(tracer(), kHostResolverTag));
   }
@@ -115,6 +116,17 @@ result_t HostResolver::GetSettings(ConstructParameters* settings) {
     *settings = settings_.value_or(ConstructParameters());
     return sOk;
   });
+}
+
+result_t HostResolver::Shutdown() {
+  ObjectPtr<PplxDnsClient> client;  // dies without the lock
+  {
+    const std::lock_guard guard(mutex_);
+    ended_ = true;
+    client.swap(client_);
+  }
+  if (client) client->EndLookups();
+  return sOk;
 }
 
 }  // namespace dns_client

@@ -1,11 +1,13 @@
 // A DNS client that costs no thread and asks for no service until a name is resolved.
 #pragma once
 
+#include <oxu/runtime/shutdown.h>
+
 #include "dns_client/service/pplx_dns_client.h"
 
 namespace dns_client {
 
-class HostResolver : public oxu::ObjectBase, public DnsClientInterfaces {
+class HostResolver : public oxu::ObjectBase, public DnsClientInterfaces<oxu::IShutdown> {
  public:
   explicit HostResolver(oxu::IServiceLocator* locator) : ObjectBase(locator) {}
 
@@ -40,9 +42,12 @@ class HostResolver : public oxu::ObjectBase, public DnsClientInterfaces {
   oxu::result_t CreateSyncDohResolver(const oxu::vector_t<DohServerEntry>& servers,
                                       ISyncDohResolver** resolver) override;
 
+  // The lookups that are under way end, for those who keep this object may wait for them.
+  oxu::result_t Shutdown() override;
+
  private:
   // Raises what keeps it from being made; the next call tries again.
-  PplxDnsClient& GetClient();
+  oxu::ObjectPtr<PplxDnsClient> GetClient();
 
   template <class Call>
   oxu::result_t Forward(Call call);
@@ -52,6 +57,7 @@ class HostResolver : public oxu::ObjectBase, public DnsClientInterfaces {
   std::mutex mutex_;
   std::optional<ConstructParameters> settings_;  // those that were set before there was a client
   oxu::ObjectPtr<PplxDnsClient> client_;
+  bool ended_ = false;
 };
 
 }  // namespace dns_client

@@ -11,13 +11,17 @@
 
 namespace dns_client {
 
+template <class... Others>
 using DnsClientInterfaces = oxu::Implements<IDnsResolver, IHostResolver5, IDnsClientSettings2,
-                                            ISystemDnsResolver, ISyncDohResolverFactory>;
+                                            ISystemDnsResolver, ISyncDohResolverFactory, Others...>;
 
-class PplxDnsClient : public oxu::ObjectBase, public DnsClientInterfaces {
+class PplxDnsClient : public oxu::ObjectBase, public DnsClientInterfaces<> {
  public:
   explicit PplxDnsClient(oxu::IServiceLocator* locator, IDnsSocketCallback* callback = nullptr);
   ~PplxDnsClient();
+
+  // At once, as its last release does; later ones too.
+  void EndLookups() { parts_.stop.RequestStop(); }
 
   oxu::Task<DnsResolveResult> ResolveAsync(oxu::string_view_t host, std::uint32_t cache_mode,
                                            const oxu::CancellationToken& token,

@@ -50,7 +50,8 @@ Controller::HttpAsyncOperationController(oxu::ITracer* tracer, ClientContext cli
                                 .current_user = GetImpersonation(request.context),
                                 .auth_flags = settings.proxy_auth_flags,
                                 .unix_socket = !request.unix_socket.empty()});
-  resolution_.emplace(log_, request.resolvers, request.context.caches.resolver_fallback);
+  resolution_.emplace(log_, request.resolvers, request.context.caches.resolver_fallback,
+                      request.context.locator);
   effective_url_ = request.url.text;
   Trace(tracer, kTraceNotable) << kTag << "New request (Req " << this
                                << "): " << MaskedUrl{request.url.text}

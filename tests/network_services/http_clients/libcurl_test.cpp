@@ -14,6 +14,7 @@
 
 #include "client_fixture.h"
 #include "oxu/threading/io_context/task.h"
+#include "support/dns/scripted_dns_server.h"
 #include "support/kerberos/acceptor.h"
 #include "support/kerberos/kerberos_realm.h"
 #include "support/servers/squid.h"
@@ -1124,6 +1125,20 @@ TEST_F(Libcurl, WaitsForTheDnsClientWithoutAThread) {
   EXPECT_EQ(of_proxy.first, "system proxy.test");
   of_proxy.second.Fail(eNotFound);
   EXPECT_THAT(request.Get(), EndsWith(eCouldntResolveProxy));
+}
+
+TEST_F(Libcurl, EndsALookupWithItsHost) {
+  const dns_client::ScriptedDnsServer silent;
+  host_->Provide<dns_client::IDnsServerList>(
+      MakeObject<dns_client::FakeDnsServerList>(silent.port()));
+  HttpClientConfig config = Config();
+  config.dnsUsage = kDnsClientAlsoForProxy;
+  const Pending request = Start(MakeClient(config), "http://slow.test/", {.timeout_ms = 60'000});
+  WaitFor([&] { return silent.queries() > 0; });
+  factory_.reset();
+  host_.reset();
+  EXPECT_EQ(request.operation->TimedWait(20'000), sOk);
+  EXPECT_THAT(request.Get(), EndsWith(eCouldntResolveHost));
 }
 
 // Factories.

@@ -141,9 +141,17 @@ std::string NameResolution::OnStopDnsResolve() {
   if (resolvers_.disable_fallback && (!target_.is_proxy || resolvers_.use_dns_client_for_proxy)) {
     ThrowCheckResultFailedWithMessage(failure, "m_disableFallbackToSystemDnsResolver is set");
   }
+  if (HasHostEnded()) ThrowCheckResultFailedWithMessage(failure, "the host has ended");
   fallback_used_ = left_to_libcurl_ = true;
   log_(kTraceInfo) << ": using system resolver";
   return {};
+}
+
+// The DNS client has then ended the lookup. The system's resolver may wait for the same silent
+// servers, and nothing would end that.
+bool NameResolution::HasHostEnded() const {
+  ObjectPtr<dns_client::IHostResolver2> dns;
+  return resolvers_.dns && Failed(oxu::GetInterface(&locator_, dns));
 }
 
 void NameResolution::OnRequestFinished(result_t result) {

@@ -41,8 +41,8 @@ class NameResolution {
 
   // The arguments outlive it.
   NameResolution(const RequestLog& log, const ResolverSet& resolvers,
-                 SystemResolverFallbackCache& cache)
-      : log_(log), resolvers_(resolvers), cache_(cache) {}
+                 SystemResolverFallbackCache& cache, oxu::IServiceLocator& locator)
+      : log_(log), resolvers_(resolvers), cache_(cache), locator_(locator) {}
 
   // True when it has resolved, for which it may have blocked. False when a lookup has begun: `done`
   // is then called once, on any thread, also when the token stops, and may be called before this
@@ -67,10 +67,12 @@ class NameResolution {
   void Await(const pplx::task<dns_client::DnsResolveResult>& lookup,
              const oxu::CancellationToken& token, const std::function<void()>& done);
   void TakeAddresses(const dns_client::DnsResolveResult& answer);
+  bool HasHostEnded() const;
 
   const RequestLog& log_;
   const ResolverSet& resolvers_;
   SystemResolverFallbackCache& cache_;
+  oxu::IServiceLocator& locator_;
 
   Target target_{};
   oxu::vector_t<oxu::string_t> addresses_;
