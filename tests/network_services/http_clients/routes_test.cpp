@@ -23,7 +23,10 @@ TEST_P(EitherStack, GoesThroughAProxyWithItsCredentials) {
   };
 
   EXPECT_EQ(Send(through(u"secret"), server.HttpUrl("/file")).body, "content");
-  EXPECT_EQ(squid.Requests(2).back().user, "alice");
+  EXPECT_TRUE(WaitFor([&] {  // the one on libcurl first asks without them
+    const std::vector<Squid::Request> requests = squid.Requests();
+    return !requests.empty() && requests.back().user == "alice";
+  }));
   EXPECT_THAT(Send(through(u"wrong"), server.HttpUrl("/file")), HasStatus(407));
   EXPECT_THAT(Send(through(u"wrong"), server.HttpsUrl("/file")), EndsWith(eProxyConnectNoAuth));
   const Answer tunnelled = Send(through(u"secret"), server.HttpsUrl("/file"));

@@ -14,6 +14,7 @@ import os
 import shlex
 import subprocess
 import sys
+import tempfile
 
 import dbus
 import dbusmock
@@ -86,13 +87,15 @@ class Services(dbusmock.DBusTestCase):
         self.mock(RESOLVED, path).AddProperty(manager, "Domains", domains)
 
 
-services = Services()
-services.start()
-try:
-    print(os.environ["DBUS_SYSTEM_BUS_ADDRESS"], flush=True)
-    for line in sys.stdin:
-        command, *arguments = shlex.split(line)
-        getattr(services, command)(*arguments)
-        print("done", flush=True)
-finally:
-    services.stop()
+with tempfile.TemporaryDirectory() as folder:
+    tempfile.tempdir = folder  # python3-dbusmock leaves its own there
+    services = Services()
+    services.start()
+    try:
+        print(os.environ["DBUS_SYSTEM_BUS_ADDRESS"], flush=True)
+        for line in sys.stdin:
+            command, *arguments = shlex.split(line)
+            getattr(services, command)(*arguments)
+            print("done", flush=True)
+    finally:
+        services.stop()

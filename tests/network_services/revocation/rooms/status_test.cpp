@@ -42,6 +42,7 @@ class RevocationStatus : public CacheFixture {
 
   CertRevokeHelpers helpers() const { return {locator(), tracer(), cache_.get()}; }
 
+  const ErrorScope errors_;  // a list that a test asks for its signer leaves some
   const TestCertificate root_ = TestCertificate::Root();
   const TestCertificate issuer_ = root_.IssueCa("Issuer");
   const TestCertificate leaf_ =
