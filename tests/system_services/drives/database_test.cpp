@@ -119,7 +119,7 @@ TEST_F(DrivesDb, SweepsOnlyTheCopiesThatNobodyHolds) {
 }
 
 TEST_F(DrivesDb, IsCopiedElsewhereWhenItsFolderIsNotWritable) {
-  Deliver(base_, Version(5));
+  std::filesystem::permissions(Deliver(base_, Version(5)), std::filesystem::perms(0444));
   std::filesystem::permissions(base_.path(), std::filesystem::perms(0555));
   const bool root = geteuid() == 0;
   ASSERT_TRUE(!root || seteuid(65534) == 0);
