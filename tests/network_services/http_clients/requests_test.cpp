@@ -77,6 +77,7 @@ TEST_P(EitherStack, SendsHeadersAndBodyAndTellsTheAnswer) {
   EXPECT_THAT(request.Header("User-Agent"), Optional(StartsWith("QvHttpClient")));
 }
 
+#ifndef __SANITIZE_THREAD__  // whose own memory would take minutes to search
 TEST_P(EitherStack, LeavesNoCookieAndNoPasswordInMemory) {
   constexpr std::string_view kCookie = "session=a cookie that is nobody else's business";
   constexpr std::string_view kPassword = "open sesame, and let nobody else in";
@@ -104,6 +105,7 @@ TEST_P(EitherStack, LeavesNoCookieAndNoPasswordInMemory) {
     }
   }
 }
+#endif
 
 TEST_P(EitherStack, SendsTheBodyThatEachMethodHas) {
   ScriptedServer server(AnswerRequests(
@@ -126,6 +128,24 @@ TEST_P(EitherStack, AnnouncesAnEmptyBody) {
   for (const RequestType type : {kPost, kPut}) {
     EXPECT_THAT(Send(client, server.Url(), {.type = type, .body = ""}), HasStatus(200));
   }
+}
+
+TEST_P(EitherStack, SendsAsMuchOfAStreamAsItsCallerAnnounces) {
+  struct SizelessIO : TextIO {
+    using TextIO::TextIO;
+    result_t GetSize(std::uint64_t*) override { return eNotImplemented; }
+  };
+  ScriptedServer server(
+      AnswerRequests([](const auto& request) { return HttpAnswer(200, request.body); }));
+  const auto put = [&, client = MakeClient()](const char* length) {
+    return Send(client, server.Url(),
+                {.type = kPut,
+                 .headers = {{"Content-Length", length}},
+                 .input = MakeObject<SizelessIO>("body and more")});
+  };
+  EXPECT_EQ(put("4").body, "body");
+  EXPECT_THAT(put("14"), EndsWith(eMediaError));
+  EXPECT_EQ(put("13").body, "body and more");
 }
 
 // As the ticket of a user in many groups makes it.
