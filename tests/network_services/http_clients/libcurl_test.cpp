@@ -372,6 +372,13 @@ TEST_F(Libcurl, HoldsABodyToItsAnnouncedSize) {
                 {10, {{"content-length", "3"}}, "012", sOk},
                 {10, {{"Content-Length", "20"}}, "", eMediaError},
                 {10, {{"Content-Length", "ten"}}, "", eInvalidArgument}};
+  // The server may take note of a request that was broken off after it has seen the next one.
+  const auto received = [&](std::string_view target) {
+    std::vector<ScriptedServer::Request> requests = server.Requests();
+    std::erase_if(requests, [&](const auto& request) { return request.target != target; });
+    return requests;
+  };
+  std::size_t sent_next = 0;
   for (const RequestType type : {RequestType::kPut, RequestType::kPost, RequestType::kDelete}) {
     for (const auto& [announced, headers, sent, result] : kCases) {
       const Answer answer = Send(client, server.Url(),
@@ -381,11 +388,12 @@ TEST_F(Libcurl, HoldsABodyToItsAnnouncedSize) {
       EXPECT_THAT(answer, EndsWith(result));
       EXPECT_EQ(answer.body, sent);
       EXPECT_THAT(Send(client, server.Url("/next")), HasStatus(200));
-      EXPECT_EQ(server.Requests().back().target, "/next");
+      EXPECT_EQ(received("/next").size(), ++sent_next);
     }
   }
-  EXPECT_THAT(Send(client, server.Url(), {.headers = {{"Content-Length", "5"}}}), HasStatus(200));
-  EXPECT_EQ(server.Requests().back().Header("Content-Length"), std::nullopt);
+  EXPECT_THAT(Send(client, server.Url("/last"), {.headers = {{"Content-Length", "5"}}}),
+              HasStatus(200));
+  EXPECT_EQ(received("/last").at(0).Header("Content-Length"), std::nullopt);
 }
 
 TEST_F(Libcurl, TakesNothingForAnAnswerThatCameUnasked) {
