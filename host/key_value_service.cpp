@@ -1,7 +1,6 @@
 #include <oxu/host/key_value_service.h>
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -37,21 +36,27 @@ void KeyValueService::Open() {
   file_id_ = Succeeded(result) ? FileId(path_) : 0;
 }
 
-// Unless another process has just done so. They take turns, or one would move what the other has
-// begun since. Whoever can read the folder can hold it too, so nobody waits longer than a second.
+// Unless another process has just done so. SQLite's own lock keeps all others from opening the file
+// meanwhile: one that had begun would take the log of the new database for its own, and empty it.
+// Somebody may hold the file for good, so nobody waits longer than a second.
 void KeyValueService::SetAside() {
   storage_.reset();
-  const int folder = open(path_.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  for (int i = 0; i < 100 && flock(folder, LOCK_EX | LOCK_NB) != 0; ++i) usleep(10'000);
+  if (FileId(path_) != file_id_) return;
+  const int file = open(path_.c_str(), O_RDWR | O_CLOEXEC);
+  struct flock lock {};
+  lock.l_type = F_WRLCK;
+  lock.l_start = 0x40000000;
+  lock.l_len = 512;
+  for (int i = 0; i < 100 && file >= 0 && fcntl(file, F_OFD_SETLK, &lock) != 0; ++i) usleep(10'000);
   if (FileId(path_) == file_id_) {
     // The database goes last: from then on another process may begin a new one, with its own log.
     for (const char* part : {"-wal", "-shm", ""}) {
-      const std::string file = path_.string() + part;
+      const std::string name = path_.string() + part;
       std::error_code missing;
-      std::filesystem::rename(file, path_.string() + ".damaged" + part, missing);
+      std::filesystem::rename(name, path_.string() + ".damaged" + part, missing);
     }
   }
-  close(folder);
+  close(file);
 }
 
 template <class Operation>
