@@ -174,11 +174,14 @@ void SqliteKeyValueStorage::InitInMemory(const wstring_t& base_path) {
 
 void SqliteKeyValueStorage::SetReadOnlyMode(ITracer* tracer, const wstring_t& path,
                                             bool read_only) {
-  const CheckedConnection db(tracer, path, SQLITE_OPEN_READWRITE,
-                             read_only ? "" : "PRAGMA JOURNAL_MODE = WAL");
-  if (!read_only) return;
-  db->SetBusyTimeout(kLeaveWalWait);
-  db.Execute("PRAGMA JOURNAL_MODE = DELETE");
+  for (;;) {
+    const CheckedConnection db(tracer, path, SQLITE_OPEN_READWRITE,
+                               read_only ? "" : "PRAGMA JOURNAL_MODE = WAL");
+    if (!read_only) return;
+    db->SetBusyTimeout(kLeaveWalWait);
+    const auto result = db->ExecuteInPlace("PRAGMA JOURNAL_MODE = DELETE");
+    if (result != SQLITE_READONLY_DBMOVED) return db.Check(result);
+  }
 }
 
 bool SqliteKeyValueStorage::GetReadOnlyMode(ITracer* tracer, const wstring_t& path) {

@@ -68,6 +68,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // Runs every statement of the text to its end.
   SqliteFunctionResult Execute(std::string_view text);
+  // Runs one statement while nobody can delete or replace the file. SQLITE_READONLY_DBMOVED when
+  // somebody has done so before.
+  SqliteFunctionResult ExecuteInPlace(const char* statement);
   // Replaces the whole database with that of `source`.
   SqliteFunctionResult CopyFrom(Connection& source);
   SqliteFunctionResult FileControl(int operation, void* argument);
@@ -100,7 +103,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Connection() = default;
 
   SqliteFunctionResult Hold(std::string_view settings);
-  SqliteFunctionResult ExecuteInPlace(const char* statement);
 
   template <class Call>
   int Guard(const Call& call) const {

@@ -103,10 +103,6 @@ DatabaseClaim::DatabaseClaim(wstring_view_t path)
       filesystem::IsExists(path_) != sOk || (!OpenFiles::Instance().Find(path_) && LockOutOthers());
 }
 
-DatabaseClaim::~DatabaseClaim() {
-  if (locked_) locked_->pMethods->xUnlock(locked_, SQLITE_LOCK_NONE);
-}
-
 // Through SQLite's own file object, which knows the host's connections too, locks a damaged file
 // like any other, and can be closed without harm to anybody's locks.
 bool DatabaseClaim::LockOutOthers() {

@@ -25,7 +25,6 @@ std::uint64_t FileSizeOrZero(wstring_view_t path);
 class DatabaseClaim {
  public:
   explicit DatabaseClaim(wstring_view_t path);
-  ~DatabaseClaim();
 
   // When the database is in use, all operations answer eSharingViolation.
   bool granted() const { return granted_; }
@@ -49,7 +48,7 @@ class DatabaseClaim {
 
   const std::lock_guard<OpenFiles> no_opening_;
   const wstring_t path_;
-  safe_sqlite3::SqliteConnectionHolder connection_;
+  safe_sqlite3::SqliteConnectionHolder connection_;  // ends the locks when it is closed
   sqlite3_file* locked_ = nullptr;
   bool granted_ = false;
 };
