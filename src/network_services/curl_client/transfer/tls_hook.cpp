@@ -59,17 +59,6 @@ bool KnowsValidityErrors(const Request& request) {
          tls.skip_host_name_check || !request.host_for_cert.empty();
 }
 
-// A server that refuses a body answers and closes while we still send. When a write fails for that,
-// libcurl would give up with the answer unread: it is told once to wait, and reads meanwhile.
-long ReadBeforeGivingUp(BIO* bio, int operation, const char*, std::size_t, int, long, int result,
-                        std::size_t*) {
-  if (operation == (BIO_CB_WRITE | BIO_CB_RETURN) && result <= 0 && !BIO_should_retry(bio)) {
-    BIO_set_callback_ex(bio, nullptr);
-    BIO_set_retry_write(bio);
-  }
-  return result;
-}
-
 bool NamesOcspResponder(X509* certificate) {
   const oxu::openssl::ErrorScope errors;
   STACK_OF(OPENSSL_STRING)* const urls = X509_get1_ocsp(certificate);
@@ -224,7 +213,6 @@ void TlsHook::InfoCallback(const SSL* connection, int where, int) noexcept {
       self->SslInitFunction(const_cast<SSL*>(connection));
     } else if (self->handshake_ == Handshake::kStarted && where & SSL_CB_HANDSHAKE_DONE) {
       self->handshake_ = Handshake::kDone;
-      BIO_set_callback_ex(SSL_get_wbio(connection), ReadBeforeGivingUp);
       self->OnHandshakeDone(connection);
     }
   });
