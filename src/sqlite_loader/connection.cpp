@@ -76,7 +76,7 @@ SqliteConnectionHolder Connection::Open(std::u16string_view path, int flags) {
 
 SqliteConnectionHolder Connection::OpenAndHold(std::u16string_view path, int flags,
                                                std::string_view settings) {
-  constexpr int kAttempts = 50;
+  constexpr int kAttempts = 200;
   for (int attempt = 1;; ++attempt) {
     SqliteConnectionHolder self = Open(path, flags);
     if (self->opened_ == SQLITE_OK) self->opened_ = self->Hold(settings);
