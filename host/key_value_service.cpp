@@ -9,6 +9,10 @@
 namespace oxu::host {
 namespace {
 
+// The bytes of a database by which SQLite's processes keep each other out.
+constexpr off_t kSqliteLocks = 0x40000000;
+constexpr off_t kSqliteLocksSize = 512;
+
 // 0 when there is no file.
 std::uint64_t FileId(const std::filesystem::path& path) {
   struct stat file {};
@@ -45,8 +49,8 @@ void KeyValueService::SetAside() {
   const int file = open(path_.c_str(), O_RDWR | O_CLOEXEC);
   struct flock lock {};
   lock.l_type = F_WRLCK;
-  lock.l_start = 0x40000000;
-  lock.l_len = 512;
+  lock.l_start = kSqliteLocks;
+  lock.l_len = kSqliteLocksSize;
   for (int i = 0; i < 100 && file >= 0 && fcntl(file, F_OFD_SETLK, &lock) != 0; ++i) usleep(10'000);
   if (FileId(path_) == file_id_) {
     // The database goes last: from then on another process may begin a new one, with its own log.

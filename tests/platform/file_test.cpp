@@ -192,20 +192,20 @@ TEST_F(FileTest, ThatIsReplacedIsTheOneThatWasNamed) {
   std::filesystem::permissions(root, std::filesystem::perms(0755));
   std::filesystem::permissions(root / "real", std::filesystem::perms(0755));
   std::filesystem::permissions(root / "real/theirs", std::filesystem::perms(0666));
-  ASSERT_EQ(seteuid(65534), 0);
-  const Error error = ReplaceFile(theirs, "new");
-  ASSERT_EQ(seteuid(0), 0);
-  EXPECT_EQ(error, kNoError);
+  const auto replace_as_nobody = [&](std::string_view text) {
+    EXPECT_EQ(seteuid(65534), 0);
+    const Error error = ReplaceFile(theirs, text);
+    EXPECT_EQ(seteuid(0), 0);
+    return error;
+  };
+  EXPECT_EQ(replace_as_nobody("new"), kNoError);
   EXPECT_EQ(ReadWholeFile(theirs, &content), kNoError);
   EXPECT_EQ(content, "new");
 
   // A folder for all doesn't make their files this user's.
   std::filesystem::permissions(root / "real", std::filesystem::perms(0777));
   std::filesystem::permissions(root / "real/theirs", std::filesystem::perms(0644));
-  ASSERT_EQ(seteuid(65534), 0);
-  const Error refused = ReplaceFile(theirs, "newer");
-  ASSERT_EQ(seteuid(0), 0);
-  EXPECT_EQ(refused, kAccessDenied);
+  EXPECT_EQ(replace_as_nobody("newer"), kAccessDenied);
   EXPECT_EQ(folder.Read("real/theirs"), "new");
 }
 
