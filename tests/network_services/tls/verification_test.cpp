@@ -449,10 +449,12 @@ TEST_F(VerificationTest, ProvesItselfWithTheClientCertificate) {
   SSL_CTX_set_verify(server.get(), SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
   const auto cryptor = oxu::MakeObject<oxu::MemoryCryptor>(nullptr);
   const auto own = ca_.Issue();  // whose issuer the server doesn't know
+  const std::string weak = TestCertificate::Root("Weak", {.rsa_bits = 1024}).Pem();
   const auto with_key = [&](const std::string& key) {
     TlsRequestPolicy policy = TrustingRoot(
-        {.client_certificate = ClientCertificateAuth{oxu::string_t(own.ChainPem() + own.KeyPem()),
-                                                     cryptor->EncryptBytes(BytesOf(key))}});
+        {.client_certificate =
+             ClientCertificateAuth{oxu::string_t(own.ChainPem() + weak + own.KeyPem()),
+                                   cryptor->EncryptBytes(BytesOf(key))}});
     policy.cryptor = cryptor;
     return policy;
   };

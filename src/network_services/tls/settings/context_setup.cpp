@@ -21,6 +21,7 @@ namespace {
 using oxu::kTraceDebug;
 using oxu::kTraceError;
 using oxu::kTraceInfo;
+using oxu::kTraceWarning;
 using oxu::Trace;
 using oxu::openssl::ErrorScope;
 
@@ -79,10 +80,12 @@ void SetupClientCertificate(oxu::TracerRef tracer, SSL_CTX* context,
   if (SSL_CTX_use_certificate(context, certificate) != 1) {
     ThrowUnusable("SSL_CTX_use_certificate failed ");
   }
-  // The server may know only the root.
+  // The server may know only the root. Issuers that OpenSSL finds too weak to send, it must know.
   for (const auto& issuer : std::span(chain).subspan(1)) {
+    const ErrorScope refusal;
     if (SSL_CTX_add1_chain_cert(context, issuer.get()) != 1) {
-      ThrowUnusable("SSL_CTX_add1_chain_cert failed ");
+      Trace(tracer, kTraceWarning) << "Not sending issuer " << TraceCertSubject{issuer.get()}
+                                   << ": " << TraceSslError{};
     }
   }
 
