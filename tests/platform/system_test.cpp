@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdio>
 #include <ctime>
+#include <filesystem>
 
 #include <gtest/gtest.h>
 
@@ -107,7 +108,8 @@ TEST(CallStack, BuildIdIsTheOneThatToolsShow) {
   static const int here = 0;
   ModuleRecord module;
   ASSERT_TRUE(FindModule(reinterpret_cast<std::uint64_t>(&here), &module));
-  const std::string command = "readelf -n /proc/" + std::to_string(getpid()) + "/exe";
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string command = "readelf -n '" + program + "'";
   FILE* const output = popen(command.c_str(), "r");
   std::string text(10'000, '\0');
   text.resize(fread(text.data(), 1, text.size(), output));

@@ -17,6 +17,16 @@ Priorities Current() {
   return {platform::CurrentThreadNiceValue(), *platform::CurrentThreadIoPriority()};
 }
 
+// Root can't in many containers, and others can where their limits say so.
+bool CanRaiseAgain(int nice_value) {
+  bool can = false;
+  std::thread([&] {
+    setpriority(PRIO_PROCESS, 0, nice_value + 1);
+    can = setpriority(PRIO_PROCESS, 0, nice_value) == 0;
+  }).join();
+  return can;
+}
+
 class PerformanceManagerTest : public testing::Test {
  protected:
   PerformanceManagerTest() {
@@ -32,7 +42,7 @@ class PerformanceManagerTest : public testing::Test {
   }
 
   const Priorities before_ = Current();
-  const Priorities low_{geteuid() == 0 ? 19 : before_.first, 0};
+  const Priorities low_{CanRaiseAgain(before_.first) ? 19 : before_.first, 0};
   TestServices services_;
   ObjectPtr<PerformanceManagerImpl> manager_;
 };
