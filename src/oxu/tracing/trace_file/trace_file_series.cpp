@@ -113,7 +113,9 @@ result_t TraceFileSeries::Begin(datetime_t wall_time, MappedText& text) {
   constexpr int kAttempts = 10;
   for (int attempt = 1;; ++attempt) {
     if (const result_t result = OpenFolder(); Failed(result)) return result;
-    const result_t result = TryBegin(stem, text);
+    // Where somebody keeps taking the newest file's name, it gets a number.
+    const bool numbered = shared_ && attempt > kAttempts / 2;
+    const result_t result = TryBegin(stem, numbered, text);
     // Another user's file may have come to stand there just now.
     const bool taken = result == eSharingViolation || result == eAlreadyExists ||
                        (result == eAccessDenied && shared_);
@@ -128,21 +130,21 @@ result_t TraceFileSeries::Begin(datetime_t wall_time, MappedText& text) {
   }
 }
 
-result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
+result_t TraceFileSeries::TryBegin(const wstring_t& stem, bool numbered, MappedText& text) {
   platform::AccessList access;
   if (!security_.empty()) {
     const platform::Error error = platform::ReadAccessText(security_, &access);
     if (error) return Win32ErrorToResult(error);
   }
 
-  wstring_t name = FindFreeName(stem);
+  wstring_t name = FindFreeName(stem, numbered ? 1 : 0);
   if (names_.fixed()) {
     const wstring_t unnumbered = TraceFileNames::Complete(stem, 0);
     const bool is_newest = !files_.empty() && files_.front().name == unnumbered;
     if (is_newest) {
       if (const result_t result = NumberNewest(name); Failed(result)) return result;
     }
-    if (is_newest || !IsTaken(unnumbered)) name = unnumbered;
+    if (is_newest || (!numbered && !IsTaken(unnumbered))) name = unnumbered;
   }
 
   files_.reserve(files_.size() + 1);
@@ -166,8 +168,8 @@ result_t TraceFileSeries::TryBegin(const wstring_t& stem, MappedText& text) {
   return sOk;
 }
 
-wstring_t TraceFileSeries::FindFreeName(const wstring_t& stem) const {
-  int index = NextIndex(stem);
+wstring_t TraceFileSeries::FindFreeName(const wstring_t& stem, int lowest_index) const {
+  int index = std::max(NextIndex(stem), lowest_index);
   wstring_t name = TraceFileNames::Complete(stem, index);
   while (IsTaken(name) && index < TraceFileNames::kHighestIndex) {
     name = TraceFileNames::Complete(stem, ++index);

@@ -55,9 +55,9 @@ class TraceFileSeries {
 
   result_t OpenFolder();
   void List();
-  result_t TryBegin(const wstring_t& stem, MappedText& text);
+  result_t TryBegin(const wstring_t& stem, bool numbered, MappedText& text);
   // For the next file or, with a fixed name, the newest one: it isn't another user's.
-  wstring_t FindFreeName(const wstring_t& stem) const;
+  wstring_t FindFreeName(const wstring_t& stem, int lowest_index) const;
   int NextIndex(const wstring_t& stem) const;
   result_t NumberNewest(const wstring_t& name);
   // Whether another user has a file of that name, which is left alone.
