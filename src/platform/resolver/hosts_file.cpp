@@ -45,18 +45,20 @@ std::vector<ip_t> HostsFile::Find(std::string_view name) {
   const std::lock_guard guard(mutex_);
   // Looked at before it is read: what changes meanwhile is read the next time.
   if (const FileState state = GetFileState(path_); state != state_) {
-    Read();
-    state_ = state;
+    std::string content;
+    // One that is there and can't be read, as without a free descriptor, is tried again.
+    if (ReadWholeFile(path_, &content) == kNoError || state == FileState()) {
+      Parse(content);
+      state_ = state;
+    }
   }
   const auto found = addresses_.find(Fold(name));
   return found == addresses_.end() ? std::vector<ip_t>() : found->second;
 }
 
-void HostsFile::Read() {
+void HostsFile::Parse(std::string_view rest) {
   addresses_.clear();
-  std::string content;
-  if (ReadWholeFile(path_, &content) != kNoError) return;
-  for (std::string_view rest = content; !rest.empty();) {
+  while (!rest.empty()) {
     std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     line = line.substr(0, line.find('#'));

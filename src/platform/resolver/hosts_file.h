@@ -30,11 +30,12 @@ class HostsFile {
 
   explicit HostsFile(std::u16string_view path) : path_(path) {}
 
-  // In the file's order; none for a name that it doesn't have, or when it can't be read.
+  // In the file's order; none for a name that it doesn't have. While it can't be read, what it said
+  // before counts.
   std::vector<ip_t> Find(std::string_view name);
 
  private:
-  void Read();
+  void Parse(std::string_view content);
 
   const std::u16string path_;
   std::mutex mutex_;

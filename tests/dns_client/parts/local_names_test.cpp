@@ -1,6 +1,7 @@
 // The names that no server is asked for.
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 
 #include <thread>
 
@@ -35,6 +36,18 @@ TEST(HostsFile, KnowsWhatItSaysNow) {
   folder.Write("hosts", "192.0.2.3 b\n");
   EXPECT_EQ(Describe(file.Find("a")), "");
   EXPECT_EQ(Describe(file.Find("b")), "192.0.2.3");
+}
+
+TEST(HostsFile, IsReadAgainAfterALackOfDescriptors) {
+  const TemporaryFolder folder;
+  platform::HostsFile file(folder.Write("hosts", "192.0.2.1 a\n"));
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_EQ(Describe(file.Find("a")), "");
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(Describe(file.Find("a")), "192.0.2.1");
 }
 
 TEST(LocalNames, AreThoseOfThisMachineAndOfItsHostsFile) {
