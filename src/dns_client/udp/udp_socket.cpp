@@ -57,7 +57,10 @@ void UdpSocket::Reconnect(const ip_endpoint_t& server) {
 void UdpSocket::Write(std::span<const std::uint8_t> bytes) {
   boost::system::error_code error;
   socket_->send(boost::asio::buffer(bytes.data(), bytes.size()), 0, error);
-  if (error != boost::asio::error::would_block) Check(error, "writeto failed");
+  if (error == boost::asio::error::would_block || error == boost::asio::error::no_buffer_space) {
+    return;
+  }
+  Check(error, "writeto failed");
 }
 
 Step<std::span<const std::uint8_t>> UdpSocket::AsyncRead(std::span<std::uint8_t> into) {

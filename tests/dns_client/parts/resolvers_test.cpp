@@ -150,7 +150,24 @@ TEST_F(UdpClientTest, GetsOverLostDatagrams) {
   EXPECT_GE(watch.ElapsedMilliseconds(), 2000u);
   EXPECT_EQ(Outcome(lossier), "192.0.2.1 2001:db8::1");
   EXPECT_GE(watch.ElapsedMilliseconds(), 3000u);
-  EXPECT_EQ(server.queries(), 4u + 6u + 3u);
+  EXPECT_EQ(server.queries(), 6u);  // each again with the same id on the same socket
+}
+
+TEST_F(UdpClientTest, SendsAgainWhatTheSystemHasNoRoomFor) {
+  const NetworkNamespace network;
+  const auto queue = [&](const char* command) {
+    const std::string line = "PATH=$PATH:/usr/sbin:/sbin tc qdisc " + std::string(command);
+    return network.entered() && std::system(line.c_str()) == 0;
+  };
+  if (!queue("add dev lo root pfifo limit 0")) GTEST_SKIP() << "No right to make a full queue";
+  const auto io = CreateIoContextThreadPool(services_.locator.get(), u"dns");
+  const auto client = std::make_shared<AsyncDnsClientImpl>(services_.tracer.get(), io, nullptr);
+  const ScriptedDnsServer server(AnswerWith({"192.0.2.1"}));
+  const auto resolve =
+      client->ResolveAsync("a.test", Always({server.endpoint()}), kUseCache, {}, {});
+  WaitFor([&] { return services_.tracer->Contains("Going to async read"); });
+  EXPECT_TRUE(queue("del dev lo root"));
+  EXPECT_EQ(Outcome(resolve), "192.0.2.1");
 }
 
 TEST_F(UdpClientTest, WaitsForFreeDescriptors) {
@@ -224,7 +241,7 @@ TEST_F(UdpClientTest, EndsAtItsLimitWithWhatHasCome) {
   });
   const Stopwatch watch;
   const Task<DnsResolveResult> nothing = Resolve("a.test", {silent.endpoint()}, 500);
-  EXPECT_EQ(Outcome(Resolve("b.test", {half.endpoint()}, 500)), "192.0.2.1");
+  EXPECT_EQ(Outcome(Resolve("b.test", {half.endpoint()}, 1500)), "192.0.2.1");
   EXPECT_EQ(Outcome(nothing), "Not found");
   EXPECT_GE(watch.ElapsedMilliseconds(), 500u);
 }

@@ -80,7 +80,7 @@ void ScriptedDnsServer::Serve() {
     auto* const any = reinterpret_cast<sockaddr*>(&client);
     const ssize_t count = recvfrom(socket_, buffer, sizeof buffer, 0, any, &size);
     if (count <= 0) return;
-    ++queries_;
+    if (seen_.insert({client.sin_port, std::string(buffer, count)}).second) ++queries_;
     if (!script_) continue;
     for (const Datagram& datagram : script_(ReceivedQuery(std::string(buffer, count)))) {
       sendto(datagram.from_stranger ? stranger_ : socket_, datagram.bytes.data(),

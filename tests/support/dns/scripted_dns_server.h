@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -45,6 +46,7 @@ class ScriptedDnsServer {
 
   std::uint16_t port() const { return port_; }
   oxu::ip_endpoint_t endpoint() const { return {oxu::ipv4_t{0x7F000001}, port_}; }
+  // One that is sent again counts once.
   std::size_t queries() const { return queries_; }
 
  private:
@@ -54,6 +56,7 @@ class ScriptedDnsServer {
   int socket_;
   int stranger_;
   std::uint16_t port_;
+  std::set<std::pair<std::uint16_t, std::string>> seen_;  // with the port that they came from
   std::atomic<std::size_t> queries_ = 0;
   std::thread thread_;
 };
