@@ -154,9 +154,9 @@ u16string_view UrlStorage::ApplyHostRules(u16string_view host) {
     if (Succeeded(HostToAscii(host, &rewritten_))) host = rewritten_;
   } else if ((options_ & option::kUnicodeHost) && ContainsAcePrefix(host)) {
     // Some capitals have the small letter of another name: "xn--ban-0k1a" would be shown as "bank".
-    if (Succeeded(HostToUnicode(host, &rewritten_)) &&
-        NameOfShown(rewritten_) == NameOfShown(host)) {
-      host = rewritten_;
+    if (Succeeded(HostToUnicode(host, &rewritten_))) {
+      const std::u16string shown = NameOfShown(rewritten_);
+      if (!shown.empty() && shown == NameOfShown(host)) host = rewritten_;
     }
   }
   if ((options_ & option::kCleanUp) && host.size() >= 2) {

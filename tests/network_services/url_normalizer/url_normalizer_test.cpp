@@ -122,6 +122,7 @@ TEST_F(UrlNormalizerTest, UserFriendlyForm) {
                          {"http://xn--rst-bo3s.test/", "http://xn--rst-bo3s.test/"},
                          {"http://xn--knab-ud7a.test/", "http://xn--knab-ud7a.test/"},
                          {"http://xn--b-np9q.test/", "http://xn--b-np9q.test/"},
+                         {"http://a\u200B.xn--bank-rga.test/", "http://a\u200B.xn--bank-rga.test/"},
                          {"http://xn--ll-0ea.xn--r8jz45g.xn--e28h/", "http://l·l.例え.😀/"},
                          {"xn--x.test", "xn--x.test"},
                          {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"}});
