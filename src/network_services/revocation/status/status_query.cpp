@@ -31,7 +31,10 @@ std::optional<CertificateStatus> StatusQuery::AnswerWithoutDownload(result_t awa
     return cached_;
   }
   const bool supported = IsHttpUrl(url_);
-  if (supported && MayRequest()) return std::nullopt;
+  // Without a network a failure holds nobody back, but who has waited for it need not fail as long.
+  const bool waited_in_vain =
+      Failed(awaited) && !IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), awaited);
+  if (supported && !waited_in_vain && MayRequest()) return std::nullopt;
 
   const string_t refusal = "Unable to make request to " + url_;
   Line(tracer(), kTraceError) << refusal;

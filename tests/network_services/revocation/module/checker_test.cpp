@@ -333,24 +333,32 @@ TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
 }
 
 TEST_P(RevocationChecker, TellsAllThatWaitForAListWhyItDidNotCome) {
-  std::promise<void> all_wait;
-  ScriptedServer broken(
-      [waiting = all_wait.get_future().share()](ScriptedServer::Connection& peer) {
-        while (peer.ReadRequest()) {
+  struct NoNetwork : Implements<INetworkStatus> {
+    result_t GetNetworkStatus(NetworkStatus* status) override { return *status = {}, sOk; }
+  };
+  for (const bool has_network : {true, false}) {
+    if (!has_network) host_->Provide<INetworkStatus>(MakeObject<NoNetwork>());
+    std::promise<void> all_wait;
+    ScriptedServer broken(
+        [waiting = all_wait.get_future().share()](ScriptedServer::Connection& peer) {
+          peer.ReadRequest();
           waiting.wait();
-          peer.Send(HttpAnswer(500));
-        }
-      });
-  const auto checker = MakeChecker();
-  std::vector<ObjectPtr<CheckOutcome>> outcomes;
-  for (int index = 0; index < 3; ++index) {
-    outcomes.push_back(MakeObject<CheckOutcome>());
-    Start(*checker, Issue({}, {broken.Url("/crl")}), outcomes.back().get(), {});
+          peer.Send("HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhalf");
+        });
+    const auto checker = MakeChecker();
+    std::vector<ObjectPtr<CheckOutcome>> outcomes;
+    for (int index = 0; index < 3; ++index) {
+      outcomes.push_back(MakeObject<CheckOutcome>());
+      Start(*checker, Issue({}, {broken.Url("/crl")}), outcomes.back().get(), {});
+    }
+    broken.Requests(1);
+    all_wait.set_value();
+    const result_t reason = outcomes.front()->Wait();
+    EXPECT_LT(reason, 0);
+    EXPECT_NE(reason, eCertificateRevocationRequestLimitExceeded);
+    for (const auto& outcome : outcomes) EXPECT_EQ(outcome->Wait(), reason);
+    EXPECT_EQ(broken.Requests().size(), 1u);
   }
-  broken.Requests(1);
-  all_wait.set_value();
-  for (const auto& outcome : outcomes) EXPECT_EQ(outcome->Wait(), eInvalidResult);
-  EXPECT_EQ(broken.Requests().size(), 1u);
 }
 
 TEST_P(RevocationChecker, GivesASilentOrDrippingSourceAFixedTime) {
