@@ -15,15 +15,13 @@
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/io_context_thread_pool.h"
+#include "support/compress.h"
 #include "support/servers/scripted_server.h"
 #include "support/test_services.h"
 
 namespace network_casablanca {
 
 using namespace oxu;
-
-// In zlib's wrapper, or in gzip's.
-std::string Compress(std::string_view text, bool gzip = true);
 
 // Takes at most `step` bytes in one write.
 class Sink : public BufferIO {

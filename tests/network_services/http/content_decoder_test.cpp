@@ -1,29 +1,16 @@
 #include "network_services/http/content_decoder.h"
 
-#define ZLIB_CONST
-#include <zlib.h>
+#include <optional>
 
-#include "exchange_fixture.h"
+#include <gtest/gtest.h>
 
-namespace network_casablanca {
+#include "oxu/runtime/trace/boundary.h"
+#include "support/compress.h"
 
-using network_services::http_client::ContentDecoder;
-
-std::string Compress(std::string_view text, bool gzip) {
-  z_stream stream{};
-  deflateInit2(&stream, 6, Z_DEFLATED, gzip ? 31 : 15, 8, Z_DEFAULT_STRATEGY);
-  std::string packed(deflateBound(&stream, text.size()), 0);
-  stream.next_in = reinterpret_cast<const Bytef*>(text.data());
-  stream.avail_in = text.size();
-  stream.next_out = reinterpret_cast<Bytef*>(packed.data());
-  stream.avail_out = packed.size();
-  deflate(&stream, Z_FINISH);
-  packed.resize(stream.total_out);
-  deflateEnd(&stream);
-  return packed;
-}
-
+namespace network_services::http_client {
 namespace {
+
+using namespace oxu;
 
 TEST(ContentDecoder, IsMadeForOneAllowedCodingOnly) {
   const struct {
@@ -71,8 +58,8 @@ TEST(ContentDecoder, GivesTheSameHoweverTheInputIsCut) {
       const result_t result = Guarded([&] {
         for (std::size_t at = 0; at < test.input.size(); at += step) {
           const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&test.input[at]);
-          oxu::byte_range_t input(bytes, bytes + std::min(step, test.input.size() - at));
-          for (oxu::byte_range_t piece; !(piece = decoder->Decode(input)).empty();) {
+          byte_range_t input(bytes, bytes + std::min(step, test.input.size() - at));
+          for (byte_range_t piece; !(piece = decoder->Decode(input)).empty();) {
             EXPECT_LE(piece.size(), kPiece);
             output.append(piece.begin(), piece.end());
           }
@@ -86,4 +73,4 @@ TEST(ContentDecoder, GivesTheSameHoweverTheInputIsCut) {
 }
 
 }  // namespace
-}  // namespace network_casablanca
+}  // namespace network_services::http_client
