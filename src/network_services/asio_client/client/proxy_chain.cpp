@@ -119,6 +119,7 @@ void ProxyChain::Clear() {
 
 void ProxyChain::BeginEntry() {
   credentials_ = Credentials::kKnown;
+  may_name_nobody_ = true;
   chose_scheme_ = false;
   refused_schemes_ = 0;
   ResetAuthentication();
@@ -295,7 +296,10 @@ Step<bool> ProxyChain::RequestCredentials() {
   result_t failure;
   try {
     const ProxyAuthentication answer = co_await AskForCredentials();
-    if (!HasCredentials() || !HaveSameCredentials(client_.cryptor.get(), answer, auth())) {
+    const bool is_new = network_services::HasCredentials(client_.cryptor.get(), answer)
+                            ? !HaveSameCredentials(client_.cryptor.get(), answer, auth())
+                            : std::exchange(may_name_nobody_, false);
+    if (is_new) {
       Trace(tracer_, kTraceInfo) << "Got new credentials ";
       auth() = answer;
       credentials_ = Credentials::kNew;

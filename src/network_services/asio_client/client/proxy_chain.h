@@ -111,6 +111,8 @@ class ProxyChain {
   bool chose_scheme_ = false;          // and not the provider or the user
   std::uint32_t refused_schemes_ = 0;  // OfferedSchemes
   enum class Credentials { kKnown, kNew, kReported } credentials_ = Credentials::kKnown;
+  // An answer to the prompt without a user may help once: he may have got a ticket meanwhile.
+  bool may_name_nobody_ = true;
 };
 
 }  // namespace network_casablanca

@@ -208,11 +208,10 @@ Step<bool> HttpRequestImpl::NeedsAnotherLeg() {
   if (status == 417 && transport_->IsExpect100Continue() &&
       !HasHeader(request_.headers, "Expect")) {
     request_.expectsContinue = false;
-  } else if (status == 401) {
-    if (!authorization_.TakeChallenge(transport_->GetResponseHeaders())) co_return false;
-  } else {
-    // Without a challenge, this is the answer to a request that the caller has not made.
-    if (!body_withheld_) co_return false;
+  } else if (status != 401 || !authorization_.TakeChallenge(transport_->GetResponseHeaders())) {
+    // Without a challenge, this is the answer to a request that the caller has not made. But a
+    // server that turns the log-on itself down need not see the body.
+    if (!body_withheld_ || (status == 401 && authorization_.ExpectsChallenge())) co_return false;
     may_withhold_body_ = false;
     connection_.proxies().ResetAuthentication();
   }

@@ -131,9 +131,11 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     TraceHeader();
     Trace(tracer_, kTraceInfo) << "ignore response";
     Trace(tracer_, kTraceInfo) << "ReadAndIgnoreResponseBody remain size " << unread_.size();
-    // The connection is good for nothing after such a body, so there is no point in waiting for it.
-    if (parser_->EndsWithConnection()) closed_ = true;
-    if (!IsResponseDone()) co_await ReadBody(Body::kIgnored);
+    // The connection is good for nothing after a body that ends with it, so there is no point in
+    // waiting for that.
+    const bool is_over = IsResponseDone() || parser_->EndsWithConnection();
+    closed_ = true;
+    if (!is_over) co_await ReadBody(Body::kIgnored);
   }
 
   Step<> StopTransport() override { co_return; }
@@ -272,7 +274,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
   std::optional<Timeout> standstill_;  // while the answer's body is read
   int interim_answers_ = 0;
   bool response_begun_ = false;
-  bool closed_ = false;  // a body that ends with the connection is over, or given up
+  bool closed_ = false;  // a body that ends with the connection is over, or a body is ignored
 };
 
 }  // namespace

@@ -240,11 +240,14 @@ TEST_F(ProxyTest, GivesUpOnAProxyThatChallengesForEver) {
 }
 
 TEST_F(ProxyTest, SendsNoEmptyBodyThroughAnNtlmProxyThatAsksNothing) {
-  ScriptedServer proxy(OpenGate());
-  provider_->proxies = {Proxy(proxy.port(), kProxyAuthNtlm, u"pw")};
-  EXPECT_EQ(Fetch(Put(kUrls[0], "body")).body, "got body");
-  for (const Seen& seen : proxy.Requests())
-    EXPECT_EQ(seen.method, seen.body.empty() ? "HEAD" : "PUT");
+  for (const int status : {200, 401, 403, 405}) {  // of the server behind it, for the first leg
+    ScriptedServer proxy(Gate(
+        [status](const Seen& seen) { return seen.method == "HEAD" ? HttpAnswer(status) : ""; }));
+    provider_->proxies = {Proxy(proxy.port(), kProxyAuthNtlm, u"pw")};
+    EXPECT_EQ(Fetch(Put(kUrls[0], "body")).body, "got body") << status;
+    for (const Seen& seen : proxy.Requests())
+      EXPECT_EQ(seen.method, seen.body.empty() ? "HEAD" : "PUT");
+  }
 }
 
 // One that lets anybody read need not read the body that it refuses.
@@ -353,11 +356,13 @@ TEST_F(ProxyTest, TakesCredentialsThatWereJustRefusedForNoAnswer) {
   ScriptedServer proxy(Gate([](const Seen&) { return Demand({"Basic"}); }));
   provider_->proxies = {Proxy(proxy.port())};
   for (const char* url : kUrls) {
-    provider_->passwords = {u"stored", u"stored", u"never asked for"};
-    const Outcome outcome = Fetch(url);
-    EXPECT_EQ(outcome.result, url == kUrls[0] ? sOk : eProxyConnectNoAuth);
-    EXPECT_EQ(outcome.status, url == kUrls[0] ? 407 : 0);
-    EXPECT_EQ(provider_->passwords.size(), 1u);
+    for (const char16_t* const stored : {u"stored", static_cast<const char16_t*>(nullptr)}) {
+      provider_->passwords = {stored, stored, u"never asked for"};
+      const Outcome outcome = Fetch(url);
+      EXPECT_EQ(outcome.result, url == kUrls[0] ? sOk : eProxyConnectNoAuth);
+      EXPECT_EQ(outcome.status, url == kUrls[0] ? 407 : 0);
+      EXPECT_EQ(provider_->passwords.size(), 1u);
+    }
   }
 }
 
@@ -378,14 +383,17 @@ TEST_F(ProxyTest, WaitsForAPasswordAndTellsThatItWasRight) {
 }
 
 TEST_F(ProxyTest, PassesOnARefusalThatEndsWithItsConnection) {
-  ScriptedServer proxy([](Peer& peer) {
-    peer.ReadRequest();
-    peer.Send("HTTP/1.0 407 No\r\nProxy-Authenticate: Digest\r\n\r\nwho?");
-  });
-  provider_->proxies = {Proxy(proxy.port())};
-  const Outcome outcome = Fetch(kUrls[0]);
-  EXPECT_EQ(outcome.result, sOk);
-  EXPECT_EQ(outcome.status, 407);
+  for (const char* length : {"", "Content-Length: 9\r\n"}) {
+    ScriptedServer proxy([length](Peer& peer) {
+      peer.ReadHead();
+      peer.Send("HTTP/1.0 407 No\r\nProxy-Authenticate: Digest\r\n" + std::string(length) +
+                "\r\nwho?");
+    });
+    provider_->proxies = {Proxy(proxy.port())};
+    const Outcome outcome = Fetch(Put(kUrls[0], "body"));
+    EXPECT_EQ(outcome.result, sOk);
+    EXPECT_EQ(outcome.status, 407);
+  }
 }
 
 TEST_F(ProxyTest, SendsNothingMoreWhereABodyWasRefused) {
