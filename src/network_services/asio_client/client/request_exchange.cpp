@@ -17,7 +17,7 @@ namespace {
 constexpr int kMostRepeats = 1000;
 
 // For how long a server may leave the rest of a body lying once it has answered.
-constexpr std::uint64_t kMostUnreadMilliseconds = 1000;
+constexpr std::uint64_t kMostUnreadMilliseconds = 5000;
 
 // Whether it was the connection that failed, and not the caller's body or a limit.
 bool IsOfConnection(const std::exception_ptr& failure) {
