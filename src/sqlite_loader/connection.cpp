@@ -150,9 +150,9 @@ SqliteFunctionResult Connection::RunUnlocked(Attempt attempt) {
   const Stopwatch stopwatch;
   for (duration_t pause = 1;;) {
     const std::uint64_t waited = stopwatch.ElapsedMilliseconds();
-    // No wait makes the snapshot of a transaction the newest one again. Outside one, the old
-    // snapshot is that of another reader of the shared cache, and ends with it.
-    if (result.primary() == SQLITE_BUSY && (result != SQLITE_BUSY_SNAPSHOT || !InTransaction())) {
+    // No wait makes this connection's own snapshot the newest one again. That of another reader of
+    // the shared cache ends with its transaction.
+    if (result.primary() == SQLITE_BUSY && (result != SQLITE_BUSY_SNAPSHOT || !HasSnapshot())) {
       if (waited >= busy_timeout_) return result;
       platform::SleepFor(pause);
       pause = std::min(pause * 2, kLongestBusyPause);
@@ -225,6 +225,10 @@ std::int64_t Connection::LastInsertRowid() const {
 
 bool Connection::InTransaction() const {
   return Ask([&] { return lib::sqlite3_get_autocommit(handle_) == 0; });
+}
+
+bool Connection::HasSnapshot() const {
+  return Ask([&] { return lib::sqlite3_txn_state(handle_, nullptr) != SQLITE_TXN_NONE; });
 }
 
 Statement::~Statement() {

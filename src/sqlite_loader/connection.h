@@ -82,6 +82,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   int Changes() const;
   std::int64_t LastInsertRowid() const;
   bool InTransaction() const;
+  // Whether its transaction has read or written something yet.
+  bool HasSnapshot() const;
 
   // Guarded calls into SQLite: one that answers a result code, and one that answers a value, which
   // after a fault is zero or null.

@@ -229,6 +229,20 @@ TEST_F(KeyValueStorageTest, OfTwoTransactionsThatWaitForEachOtherOneFailsAtOnce)
   EXPECT_THAT((std::array{own, other.get()}), testing::UnorderedElementsAre(sOk, eUnspecified));
 }
 
+TEST_F(KeyValueStorageTest, WritesAfterAnotherThreadHasDoneWithAnOldSnapshot) {
+  const auto reader = Open(), writer = Open();
+  TransactionOf(reader)->BeginTransaction();
+  EXPECT_EQ(Get(reader, "k"), "Not found");
+  Sql(file_, "create table newer (a);");
+  TransactionOf(writer)->BeginTransaction();
+  auto write = std::async(std::launch::async, [&] { return Set(writer, "k", "v"); });
+  EXPECT_EQ(write.wait_for(100ms), std::future_status::timeout);
+  TransactionOf(reader)->CommitTransaction();
+  EXPECT_EQ(write.get(), sOk);
+  EXPECT_EQ(TransactionOf(writer)->CommitTransaction(), sOk);
+  EXPECT_EQ(Get(reader, "k"), "v");
+}
+
 TEST_F(KeyValueStorageTest, WaitsForALockOfAnotherProcess) {
   const auto storage = Open();
   std::optional<ForeignConnection> lock(std::in_place, file_, "begin immediate;");
