@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
 #include <string>
 
 #include <oxu/host/explain.h>
@@ -86,8 +87,13 @@ void Run(const char* path, const char* folder) {
 
   const Lister lister{host.Make<mime::IMimeMessageFactory>(mime::CLSID_MimeMessageFactory), folder};
   ObjectPtr<mime::IMimeContainer> message;
-  ThrowIfFailed(lister.factory->BuildMessage(
-      QueryInterfaceOrThrow<IRandomAccessIO>(file.get()).get(), 0, 0, message.Ref()));
+  const oxu::result_t built = lister.factory->BuildMessage(
+      QueryInterfaceOrThrow<IRandomAccessIO>(file.get()).get(), 0, 0, message.Ref());
+  if (built == oxu::eExceptionWithoutResult) {
+    throw std::runtime_error(std::string(path) +
+                             ": too many header fields, nested parts, or text around the parts");
+  }
+  ThrowIfFailed(built);
   if (*folder) std::filesystem::create_directories(folder);
   lister.List(*message, "", 0);
 }
