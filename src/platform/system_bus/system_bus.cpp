@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/process/shared_library.h"
+#include "platform/threads/signals_blocked.h"
 
 namespace oxu::platform {
 namespace {
@@ -148,7 +149,9 @@ const BusValue& BusValue::value() const { return parts.size() == 2 ? parts[1] : 
 
 void SystemBus::Close::operator()(sd_bus* bus) const { Bus().sd_bus_close_unref(bus); }
 
+// The library takes a signal that comes while it waits for a failure, here and in all calls.
 SystemBus::SystemBus() {
+  const SignalsBlocked uninterrupted;
   sd_bus* bus = nullptr;
   if (!Library::Load() || Bus().sd_bus_open_system(&bus) < 0) return;
   bus_.reset(bus);
@@ -174,6 +177,7 @@ std::optional<BusValue> SystemBus::Call(const BusObject& object, const char* ope
     Bus().sd_bus_message_append_basic(made, SD_BUS_TYPE_STRING, argument);
   }
 
+  const SignalsBlocked uninterrupted;
   sd_bus_message* received = nullptr;
   const int result = Bus().sd_bus_call(bus_.get(), made, 0, nullptr, &received);
   const Message answer(received);
@@ -189,6 +193,7 @@ void SystemBus::Watch(const char* rule) {
     *static_cast<bool*>(signalled) = true;
     return 0;
   };
+  const SignalsBlocked uninterrupted;
   const int result = Bus().sd_bus_add_match(bus_.get(), nullptr, rule, note, &signalled_);
   if (result == -ETIMEDOUT) Disconnect();
 }

@@ -14,6 +14,7 @@
 #include "platform/process/identity.h"
 #include "platform/threads/event.h"
 #include "platform/threads/lasting_priorities.h"
+#include "platform/threads/signals_blocked.h"
 
 namespace oxu::platform {
 namespace {
@@ -28,24 +29,6 @@ std::uint32_t AskForThreadId() {
   (void)registered;
   return static_cast<std::uint32_t>(gettid());
 }
-
-// Blocks the signals that the system sends to any thread of the process; those that tell of a fault
-// of this very thread, and the profiler's, stay.
-class SignalsBlocked {
- public:
-  SignalsBlocked() {
-    sigset_t blocked;
-    sigfillset(&blocked);
-    for (int own : {SIGABRT, SIGBUS, SIGFPE, SIGILL, SIGPROF, SIGSEGV, SIGSYS, SIGTRAP}) {
-      sigdelset(&blocked, own);
-    }
-    pthread_sigmask(SIG_BLOCK, &blocked, &former_);
-  }
-  ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &former_, nullptr); }
-
- private:
-  sigset_t former_;
-};
 
 void RiseFromTheLowest(const LastingPriorities& lasting) {
   constexpr int kLowestNiceValue = 19;
@@ -92,7 +75,7 @@ Error Thread::StartTask(std::unique_ptr<Task> task) {
   auto start = std::make_unique<std::shared_ptr<State>>(state);
   {
     // A new thread takes over its creator's signal mask and user.
-    const SignalsBlocked mask;
+    const SignalsBlocked mask({SIGPROF});
     const ActAsProcess user;
     const int failure = pthread_create(&state->handle, nullptr, &Thread::Main, start.get());
     if (failure == EAGAIN) return kInsufficientResources;

@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <sys/mount.h>
+#include <sys/time.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "machine_services.h"
@@ -97,7 +99,14 @@ TEST(NetworkInterfaceTest, TellsTheDomainOfEachAdapter) {
   const MachineServices services;
   services.Do("suffix " + std::to_string(AdapterNamed("t0p").index) + " home.test");
   EXPECT_EQ(suffix("t0"), "everywhere.test");
-  EXPECT_EQ(suffix("t0p"), "home.test");
+
+  // Also while signals interrupt whoever asks.
+  const auto former = std::signal(SIGALRM, [](int) {});
+  const itimerval often{{0, 1000}, {0, 1000}}, never{};
+  setitimer(ITIMER_REAL, &often, nullptr);
+  for (int count = 0; count < 50; ++count) EXPECT_EQ(suffix("t0p"), "home.test");
+  setitimer(ITIMER_REAL, &never, nullptr);
+  std::signal(SIGALRM, former);
   EXPECT_EQ(umount2("/etc/resolv.conf", MNT_DETACH), 0);
 }
 
