@@ -63,6 +63,7 @@ class SystemNetworkList final : public NetworkList {
   }
 
   Error WaitForChange(Waitable& stop, std::uint32_t milliseconds) override {
+    if (stop.Wait(0)) return kOperationAborted;  // before what may take long
     if (!services_->connected()) WatchServices();
     constexpr std::size_t kStop = 0, kServices = 3;
     for (std::size_t which = kServices; which == kServices;) {
