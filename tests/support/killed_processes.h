@@ -3,6 +3,7 @@
 
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -50,6 +51,7 @@ class KilledProcesses {
         if (process != 0) kill_one(process);
         process = fork();
         if (process == 0) {
+          prctl(PR_SET_PDEATHSIG, SIGKILL);  // or it would outlive a test that is killed itself
           work(number);
           _exit(0);
         }
