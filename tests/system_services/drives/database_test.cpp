@@ -72,7 +72,7 @@ TEST_F(DrivesDb, FindsTheFirstRowThatMatches) {
   }
   EXPECT_TRUE(services_.tracer->Contains("device 1 has invalid model mask"));
   for (const char* const mask :
-       {"(([A-Z0-9 ]+)*)*x", "(?:.+){1000}", "\\1*", "(.)\\2",
+       {"(([A-Z0-9 ]+)*)*x", "(?:.+){1000}", "\\1*", "(.)\\2", "(?#why?).*",
         "((((((((((((((((((((.*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*)*"}) {
     EXPECT_EQ(MatchMask(mask, "SAMSUNG MZVLB1T0HBLR"), MaskMatch::kInvalidMask) << mask;
   }

@@ -12,7 +12,7 @@ namespace {
 struct TooMuchEffort {};
 
 // What one match may take. Expressions with repetitions in repetitions would keep the library busy
-// for years, or have it recurse beyond the stack.
+// for years, or have it recurse beyond the stack, and it never gets past a "?" in a comment.
 class Effort {
  public:
   void Count() {
@@ -29,7 +29,7 @@ class Effort {
   const std::ptrdiff_t stack_ = Stack();
 };
 
-// A place in the text that tells of each use.
+// A place in the mask or in the text that tells of each use.
 class CountedPlace {
  public:
   using iterator_category = std::bidirectional_iterator_tag;
@@ -46,6 +46,7 @@ class CountedPlace {
   CountedPlace& operator--() { return effort_->Count(), --place_, *this; }
   CountedPlace operator++(int) { return {std::exchange(place_, place_ + 1), effort_}; }
   CountedPlace operator--(int) { return {std::exchange(place_, place_ - 1), effort_}; }
+  CountedPlace operator+(difference_type steps) const { return {place_ + steps, effort_}; }
   bool operator==(const CountedPlace& other) const {
     if (effort_) effort_->Count();  // places that nothing has set are compared too
     return place_ == other.place_;
@@ -92,12 +93,14 @@ MaskMatch MatchMask(std::string_view mask, std::string_view text) {
   if (text.size() > kLongestText) return MaskMatch::kNo;
   try {
     Effort effort;
-    const CountedPlace begin(text.data(), &effort);
-    const CountedPlace end(text.data() + text.size(), &effort);
+    const auto begin = [&](std::string_view of) { return CountedPlace(of.data(), &effort); };
+    const auto end = [&](std::string_view of) {
+      return CountedPlace(of.data() + of.size(), &effort);
+    };
     xpressive::regex_compiler<CountedPlace> compiler;
-    const auto expression = compiler.compile(mask.begin(), mask.end());
+    const auto expression = compiler.compile(begin(mask), end(mask));
     if (!HasAllGroups(mask, expression.mark_count())) return MaskMatch::kInvalidMask;
-    const bool matches = xpressive::regex_match(begin, end, expression);
+    const bool matches = xpressive::regex_match(begin(text), end(text), expression);
     return matches ? MaskMatch::kYes : MaskMatch::kNo;
   } catch (const xpressive::regex_error&) {
     return MaskMatch::kInvalidMask;
