@@ -217,6 +217,7 @@ TEST(ZipAgent, WalksEntriesAndDirectory) {
       {"long name with a telling end", Zip({{Repeated("folder/", 20) + manifest.name}}), kWhole, sOk, {{ArchiveZip, 100}}},
       {"Java by directory", Zip({kLarge, manifest}), kWhole, sOk, {{ArchiveJar, 100}}},
       {"Android by directory", Zip({kLarge, manifest, android}), kWhole, sOk, {{ExecutableApk, 100}}},
+      {"document between others", Zip({kLarge, {"[Content_Types].xml", kOpenXml}, kLarge}), kWhole, sOk, {{OfficeOpenxml, 100}}},
       {"only the directory leads on", Patched(late_app, {{18, Le(19999, 4)}}), kWhole, sOk, {{ExecutableApk, 100}}},
       {"so does the 64-bit one", Patched(Zip({kLarge, android}, true), {{18, Le(19999, 4)}}), kWhole, sOk, {{ExecutableApk, 100}}},
       {"no directory", late_app.substr(0, late_app.size() - 5), kWhole, sOk, {{ExecutableApk, 100}}},

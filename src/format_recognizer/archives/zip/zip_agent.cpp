@@ -80,15 +80,23 @@ class ZipClassifier {
       return *decision;
     }
     const bool is_clean = walk_ == memory.streamed;
+    if (is_clean && memory.found) return *memory.found;
     if (is_clean && memory.rest) walk_ = *memory.rest;
-    const Answer answer = WalkRest();
-    if (is_clean) memory.rest = walk_;
+    bool cut = false;
+    const Decision found = WalkRest(cut);
+    if (is_clean) {
+      memory.rest = walk_;
+      if (found && Succeeded(found->code())) memory.found = found;
+    }
     memory.archive = archive_.progress();
     request_.Remember(memory);
-    return answer;
+    return found ? *found : Conclude(cut);
   }
 
  private:
+  // The answer, be it a failure; without one the walk goes on.
+  using Decision = std::optional<Answer>;
+
   // Where a walk of local headers stands, and what it has met.
   struct Walk {
     std::uint64_t offset = 0;
@@ -104,11 +112,9 @@ class ZipClassifier {
     Walk streamed;
     bool has_streamed = false;
     std::optional<Walk> rest;
+    Decision found;  // by the rest, which doesn't test an entry twice
     ZipArchive::Progress archive;
   };
-
-  // The answer, be it a failure; without one the walk goes on.
-  using Decision = std::optional<Answer>;
 
   Decision Stream() {
     for (;;) {
@@ -134,14 +140,18 @@ class ZipClassifier {
     return Succeeded(read) && walk_.has_manifest ? IfWanted(ArchiveJar) : std::nullopt;
   }
 
-  Answer WalkRest() {
+  // Leaves in `cut` whether there are entries yet to come, which may tell more.
+  Decision WalkRest(bool& cut) {
     ZipEntry entry;
     result_t read;
     for (; (read = ReadMeasured(walk_.offset, entry)) == sOk; walk_.offset = entry.end) {
-      if (Decision decision = TestListed(entry)) return *decision;
+      if (Decision decision = TestListed(entry)) return decision;
     }
-    // Entries that are yet to come may still tell more.
-    const bool cut = read == eBufferTooSmall;
+    cut = read == eBufferTooSmall;
+    return std::nullopt;
+  }
+
+  Answer Conclude(bool cut) const {
     const result_t code = cut ? sPartialOk : sOk;
     if (walk_.has_manifest && request_.Wants(ArchiveJar)) return {ArchiveJar, confidence_, code};
     const Answer plain = Plain(code);
