@@ -131,7 +131,8 @@ TEST_F(TemporaryIoTest, SweepsWhatKilledProcessesLeft) {
   // Another user may hold his file so that opening it takes long.
   const std::string another_users = "VL00000000-0000-4000-8000-000000000001";
   folder_.Write(another_users, "");
-  const bool given_away = chown((folder_.path() / another_users).c_str(), 65534, 65534) == 0;
+  const bool given_away =
+      chown((folder_.path() / another_users).c_str(), getuid() + 1, getgid()) == 0;
 
   Factory();
   const std::vector<std::string> files = Files();
