@@ -50,7 +50,4 @@ void AppendEscape(unsigned char byte, LetterCase letters, String& out) {
   out.push_back(digits[byte & 0xF]);
 }
 
-// Unicode's simple mapping, for U+0000 to U+2CF2, U+A640 to U+A7AA and U+FF21 to U+FF3A.
-char16_t ToLower(char16_t unit);
-
 }  // namespace network_services::url_normalizer

@@ -5,6 +5,7 @@
 
 #include <oxu/runtime/text/text_convert.h>
 
+#include "network_services/idna/letter_case.h"
 #include "network_services/url_normalizer/characters.h"
 
 namespace network_services::url_normalizer {
@@ -88,9 +89,7 @@ void PieceCopier::AppendUnit(char16_t unit, std::u16string& out) const {
     AppendEscape(static_cast<unsigned char>(unit),
                  verbatim_ ? LetterCase::kUpper : LetterCase::kLower, out);
   } else {
-    // The Kelvin sign and the dotted I stay: as "k" and "i" they would make up another name.
-    const char16_t small = lower_case_ ? ToLower(unit) : unit;
-    out.push_back(small < 0x80 && unit >= 0x80 ? unit : small);
+    out.push_back(lower_case_ ? ToLowerInHost(unit) : unit);
   }
 }
 

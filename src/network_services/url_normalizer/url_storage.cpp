@@ -6,6 +6,7 @@
 #include <oxu/runtime/exception.h>
 
 #include "network_services/idna/host_name.h"
+#include "network_services/idna/letter_case.h"
 #include "network_services/url_normalizer/characters.h"
 #include "network_services/url_normalizer/numeric_host.h"
 #include "network_services/url_normalizer/piece_copier.h"

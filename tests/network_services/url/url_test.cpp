@@ -121,7 +121,7 @@ TEST(RequestTarget, GivesTheFormsThatAreSent) {
     EXPECT_EQ(Std(target.GetUrlWithoutFragment()), test.absolute);
     EXPECT_EQ(target.port(), test.port);
   }
-  EXPECT_EQ(Std(RequestTarget("https://me@b\u00FCcher.test:1/\u00FC").url()),
+  EXPECT_EQ(Std(RequestTarget("https://me@B\u00DCcher.test:1/\u00FC").url()),
             "https://me@xn--bcher-kva.test:1/\u00FC");
   EXPECT_THROW(RequestTarget("ftp://h"), ResultCodeException);
   EXPECT_THROW(RequestTarget("h/p").GetAuthority(), CheckFailedException);

@@ -1,9 +1,11 @@
-#include "network_services/url_normalizer/characters.h"
+#include "network_services/idna/letter_case.h"
 
 #include <algorithm>
 #include <cstdint>
 
-namespace network_services::url_normalizer {
+#include <oxu/runtime/text/ascii.h>
+
+namespace network_services {
 namespace {
 
 // Every `step`th unit from `first` to `last` is a capital, all as far from their small letters.
@@ -71,7 +73,7 @@ constexpr Capitals kCapitals[] = {
 }  // namespace
 
 char16_t ToLower(char16_t unit) {
-  if (unit < 0x80) return ToLowerAscii(unit);
+  if (unit < 0x80) return oxu::text::ToLowerAscii(unit);
   const Capitals* const run =
       std::partition_point(std::begin(kCapitals), std::end(kCapitals),
                            [unit](const Capitals& c) { return c.last < unit; });
@@ -81,4 +83,9 @@ char16_t ToLower(char16_t unit) {
   return static_cast<char16_t>(run->first_small + (unit - run->first));
 }
 
-}  // namespace network_services::url_normalizer
+char16_t ToLowerInHost(char16_t unit) {
+  const char16_t small = ToLower(unit);
+  return small < 0x80 && unit >= 0x80 ? unit : small;
+}
+
+}  // namespace network_services
