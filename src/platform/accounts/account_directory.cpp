@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 #include <oxu/runtime/text/string_view.h>
 
@@ -129,21 +130,25 @@ class SystemAccounts final : public AccountDirectory {
     if (const Error error = ReadUsers(&users)) return error;
 
     members->clear();
+    std::unordered_set<std::string> told;
+    const auto tell = [&](const UserEntry& user) {
+      if (told.insert(user.name).second) members->push_back(Describe(user));
+    };
     std::unordered_map<std::string_view, const UserEntry*> by_name;
     for (const UserEntry& user : users) {
       by_name.emplace(user.name, &user);
-      if (user.group == group.id) members->push_back(Describe(user));
+      if (user.group == group.id) tell(user);
     }
     for (const std::string& member : group.members) {
       if (const auto known = by_name.find(member); known != by_name.end()) {
-        if (known->second->group != group.id) members->push_back(Describe(*known->second));
+        tell(*known->second);
         continue;
       }
       // A directory may tell of its users only when it is asked for them.
       UserEntry user;
       const Error error = FindUser(member, &user);
       if (error && error != kNoneMapped) return error;
-      if (!error && user.group != group.id) members->push_back(Describe(user));
+      if (!error) tell(user);
     }
     return kNoError;
   }
