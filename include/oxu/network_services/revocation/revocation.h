@@ -57,7 +57,8 @@ struct IRevocationCheckCallback : oxu::Interface<0xE79832EC> {
 using IAsyncRequest = oxu::ITaskHandle;
 
 // When these answer a failure, nothing was started and the callback is never called. No argument
-// needs to outlive the call; `request` may be null. A check has no time limit of its own.
+// needs to outlive the call; `request` may be null. A check has no time limit of its own, but gives
+// each responder 10 seconds and each CRL 60.
 struct ICertificatesRevocationChecker : oxu::Interface<0xFB248FA5> {
   // With all sources, at the current time.
   virtual oxu::result_t CheckCertificatesRevocation(DerChain chain,
