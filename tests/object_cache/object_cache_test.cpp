@@ -352,7 +352,7 @@ TEST_F(CacheTest, ProcessesThatStartOnADamagedFileKeepEachOthersRecords) {
     KilledProcesses<Journal> processes;
     Journal& journal = processes.journal();
     processes.RunToTheEnd(kProcesses, [&](int number) {
-      for (++journal.ready; journal.ready < kProcesses;) continue;
+      for (++journal.ready; journal.ready < kProcesses;) usleep(100);
       journal.refused += Open() != sOk || Set(std::to_string(number), "v") != sOk;
     });
     EXPECT_EQ(journal.refused, 0);

@@ -286,7 +286,7 @@ TEST_F(PersistentQueueTest, EveryProcessThatStartsOnADamagedFileGetsItsQueue) {
     KilledProcesses<Journal> processes;
     Journal& journal = processes.journal();
     processes.RunToTheEnd(kProcesses, [&](int) {
-      for (++journal.ready; journal.ready < kProcesses;) continue;
+      for (++journal.ready; journal.ready < kProcesses;) usleep(100);
       ObjectPtr<IProducer> producer;
       const bool pushed = Succeeded(Start()) &&
                           Succeeded(factory_->CreateProducer("app_", "q", 0, producer.Ref())) &&

@@ -92,7 +92,7 @@ TEST(KeyValueService, ProcessesThatStartOnADamagedFileKeepEachOthersValues) {
     processes.RunToTheEnd(kProcesses, [&](int number) {
       const Host host({.data_folder = folder.path()});
       host.Get<data_storage::IKeyValueStorageFactory>();
-      for (++processes.journal().ready; processes.journal().ready < kProcesses;) continue;
+      for (++processes.journal().ready; processes.journal().ready < kProcesses;) usleep(100);
       const auto digit = static_cast<std::uint8_t>('0' + number);
       host.Get<IKeyValueStorage>()->SetValue({&digit, &digit + 1}, {&digit, &digit + 1});
     });
