@@ -190,6 +190,14 @@ TEST_F(ImpersonationTest, BindsTheThreadAndNoOther) {
   }
   EXPECT_EQ(OpenSecret(), kAccessDenied);
   setfsuid(geteuid());
+
+  // What the process gives up meanwhile, no thread gets back.
+  {
+    const ActAsProcess scope;
+    ASSERT_EQ(seteuid(kNobody), 0);
+  }
+  EXPECT_EQ(OpenSecret(), kAccessDenied);
+  EXPECT_EQ(seteuid(0), 0);
 }
 
 }  // namespace

@@ -31,14 +31,17 @@ bool SetGroups(const std::vector<gid_t>& groups) {
   return groups == CurrentGroups() || syscall(SYS_setgroups, groups.size(), groups.data()) == 0;
 }
 
-// Both answer the former id and never a failure: a call with an impossible id tells what holds.
+// The system's calls answer the former id and never a failure. With an impossible one they only
+// tell what holds.
+uid_t CurrentUser() { return static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1))); }
+gid_t CurrentGroup() { return static_cast<gid_t>(setfsgid(static_cast<gid_t>(-1))); }
 bool SetUser(uid_t user) {
   setfsuid(user);
-  return static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1))) == user;
+  return CurrentUser() == user;
 }
 bool SetGroup(gid_t group) {
   setfsgid(group);
-  return static_cast<gid_t>(setfsgid(static_cast<gid_t>(-1))) == group;
+  return CurrentGroup() == group;
 }
 
 }  // namespace
@@ -86,15 +89,19 @@ Error RevertToProcess() {
 
 const std::optional<UserIdentity>& ImpersonatedUser() { return impersonated; }
 
+// Another thread may change the process's user at any moment, as services do once they have
+// started. Then this one's is changed too, and must stay so.
 ActAsProcess::ActAsProcess() : former_(impersonated) {
   (void)RevertToProcess();
-  host_user_ = static_cast<uid_t>(setfsuid(geteuid()));
-  host_group_ = static_cast<gid_t>(setfsgid(getegid()));
+  const uid_t user = geteuid();
+  const gid_t group = getegid();
+  if (const uid_t own = CurrentUser(); own != user) host_user_ = own, setfsuid(user);
+  if (const gid_t own = CurrentGroup(); own != group) host_group_ = own, setfsgid(group);
 }
 
 ActAsProcess::~ActAsProcess() {
-  const bool is_restored = (host_group_ == getegid() || SetGroup(host_group_)) &&
-                           (host_user_ == geteuid() || SetUser(host_user_)) &&
+  const bool is_restored = (!host_group_ || SetGroup(*host_group_)) &&
+                           (!host_user_ || SetUser(*host_user_)) &&
                            (!former_ || ImpersonateUser(*former_) == kNoError);
   // Going on with the rights of the process where a user's are expected would be worse than the
   // end.

@@ -48,8 +48,8 @@ class ActAsProcess {
 
  private:
   const std::optional<UserIdentity> former_;
-  uid_t host_user_;
-  gid_t host_group_;
+  std::optional<uid_t> host_user_;  // where it isn't the process's
+  std::optional<gid_t> host_group_;
 };
 
 }  // namespace oxu::platform
