@@ -222,6 +222,7 @@ TEST(ZipAgent, WalksEntriesAndDirectory) {
       {"so does the 64-bit one", Patched(Zip({kLarge, android}, true), {{18, Le(19999, 4)}}), kWhole, sOk, {{ExecutableApk, 100}}},
       {"no directory", late_app.substr(0, late_app.size() - 5), kWhole, sOk, {{ExecutableApk, 100}}},
       {"first entry to come", late_app.substr(0, 6000), kPartial, eBufferTooSmall},
+      {"ends with its directory", Zip({android, kLarge}), kPartial, sOk, {{ExecutableApk, 100}}},
       {"more entries to come", late_app.substr(0, 35000), kPartial, sPartialOk, {{ArchiveZip, 100}}},
       {"no need to wait", late_app.substr(0, 35000), kPartial, sOk, {{ArchiveZip, 100}}, {ArchiveZip}},
       {"end that wraps to 0", Zip({{"a", "", Entry::kZip64, end_at_start}}), kWhole, eNotMatched}});

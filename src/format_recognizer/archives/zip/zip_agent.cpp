@@ -3,7 +3,7 @@
 //
 // The first entries are walked as they come, which needs only the beginning of the data and decides
 // most files. Then comes the central directory; when that doesn't decide either, the first walk is
-// taken up again. What looks like a directory is none while more data may follow.
+// taken up again.
 
 #include <optional>
 
@@ -76,8 +76,9 @@ class ZipClassifier {
     if (request_.partial) {
       if (archive_.size() < kStreamingLimit) return eBufferTooSmall;
       if (!request_.Wants(ExecutableAppx)) return Plain(sOk);
-    } else if (Decision decision = WalkDirectory()) {
-      return *decision;
+    }
+    if (HasEnded(memory)) {
+      if (Decision decision = WalkDirectory()) return *decision;
     }
     const bool is_clean = walk_ == memory.streamed;
     if (is_clean && memory.found) return *memory.found;
@@ -111,10 +112,25 @@ class ZipClassifier {
   struct Memory {
     Walk streamed;
     bool has_streamed = false;
+    bool has_ended = false;  // as far as a directory tells
     std::optional<Walk> rest;
     Decision found;  // by the rest, which doesn't test an entry twice
     ZipArchive::Progress archive;
   };
+
+  // Where the size isn't known, only a directory tells that the data has ended. The first is
+  // believed, and no other: data may be made up to have one at the end of each portion.
+  bool HasEnded(Memory& memory) {
+    constexpr std::uint64_t kLongestComment = 256;  // to be looked for with each portion
+    if (!request_.partial) return true;
+    ZipDirectory directory;
+    if (memory.has_ended || Failed(archive_.FindDirectory(directory, kLongestComment))) {
+      return false;
+    }
+    memory.has_ended = true;
+    request_.Remember(memory);
+    return true;
+  }
 
   Decision Stream() {
     for (;;) {

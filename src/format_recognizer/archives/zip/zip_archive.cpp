@@ -199,9 +199,9 @@ result_t ZipArchive::Extract(const ZipEntry& entry, std::uint64_t most,
   return sOk;
 }
 
-result_t ZipArchive::FindDirectory(ZipDirectory& directory) {
-  constexpr std::uint64_t kReach = kDirectoryEnd.size + 0x10000;  // with the longest comment
-  for (std::uint64_t offset = size_ - std::min(size_, kReach);; ++offset) {
+result_t ZipArchive::FindDirectory(ZipDirectory& directory, std::uint64_t longest_comment) {
+  const std::uint64_t reach = kDirectoryEnd.size + longest_comment;
+  for (std::uint64_t offset = size_ - std::min(size_, reach);; ++offset) {
     Bytes end;
     result_t result = Find(kDirectoryEnd, kUnlimited, offset);
     if (Succeeded(result)) result = Read(kDirectoryEnd, offset, end);

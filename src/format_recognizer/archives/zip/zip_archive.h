@@ -76,7 +76,7 @@ class ZipArchive {
   // The first `most` bytes of a measured entry. A stored one must not have more.
   result_t Extract(const ZipEntry& entry, std::uint64_t most, std::vector<std::uint8_t>& content);
 
-  result_t FindDirectory(ZipDirectory& directory);
+  result_t FindDirectory(ZipDirectory& directory, std::uint64_t longest_comment = 0x10000);
   // Reads the local header that the directory's next one points to; sFalse after the last.
   result_t ReadNextEntry(ZipDirectory& directory, ZipEntry& entry);
 
