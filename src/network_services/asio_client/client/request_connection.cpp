@@ -60,7 +60,8 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
       limit_(*client_.io, tracer_, source_),
       proxies_(client_, tracer_, request_, target_, stop_, limit_, [this] { LeaveHttp2Session(); }),
       resolution_(client_, tracer_, stop_, request_.connectTimeout),
-      tls_(client_, tracer_, request_, target_) {}
+      tls_(client_, tracer_, request_, target_),
+      unheard_(tracer_, {}) {}
 
 Step<> RequestConnection::Begin() {
   use_pool_ = true;
@@ -301,14 +302,13 @@ Step<ObjectPtr<IHttpTransport>> RequestConnection::SendConnectRequest() {
   co_await proxies_.Prepare();
   RequestSettings request(RequestType::kGet, target_.url());
   proxies_.AddHeaders(request.headers);
-  ProgressReporter unheard(tracer_, {});
   const TransportSettings settings{
       .tracer = ObjectPtr(tracer_),
       .token = stop_,
       .url = target_.url(),
       .request = request,
       .output = {},
-      .progress = unheard,
+      .progress = unheard_,
       .io = client_.io,
       .chunkSize = client_.settings.internalReceiveBufferSize.value_or(0),
       .traceProtected = client_.trace_protected};

@@ -96,12 +96,13 @@ class RequestConnection {
   ProxyChain proxies_;
   HostResolution resolution_;
   TlsConnectionState tls_;
+  ProgressReporter unheard_;  // of what is said to proxies to get a tunnel
 
   std::uint32_t attempts_ = 0;
   std::uint16_t tunnel_status_ = 0;
   bool use_pool_ = true;
-  bool kept_ = false;         // from the request's former leg
-  int lost_connections_ = 0;  // before any byte of an answer
+  bool kept_ = false;                      // from the request's former leg
+  int lost_connections_ = 0;               // before any byte of an answer
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   Http2Lease http2_;
   oxu::string_t http2_identity_;       // under which others look for that session

@@ -48,9 +48,11 @@ struct RequestSettings {
 
   oxu::string_t url;
   RequestType method;
-  // For sending the request until the answer's header is there, and for each read of its body.
+  // For each standstill: while the request is sent until the answer's header is there, and while
+  // its body is read.
   std::optional<std::uint64_t> requestTimeout;
-  // For finding the proxies, and again for all that follows until the request can be sent.
+  // For finding the proxies and all that follows until the request can be sent, without what a
+  // person needs to type a password.
   std::optional<std::uint64_t> connectTimeout;
   RequestBody body;
   HttpHeaders headers;
