@@ -1,5 +1,7 @@
 #include "platform/network/network_list.h"
 
+#include <algorithm>
+#include <atomic>
 #include <map>
 #include <mutex>
 
@@ -48,6 +50,7 @@ class SystemNetworkList final : public NetworkList {
                            services.Checked(adapter.name, connectivity),
                            {AdapterGuid(adapter.name)}});
     }
+    if (services.gave_up()) incomplete_ = true;
     return kNoError;
   }
 
@@ -65,6 +68,7 @@ class SystemNetworkList final : public NetworkList {
   Error WaitForChange(Waitable& stop, std::uint32_t milliseconds) override {
     if (stop.Wait(0)) return kOperationAborted;  // before what may take long
     if (!services_->connected()) WatchServices();
+    if (incomplete_.exchange(false)) milliseconds = std::min(milliseconds, kPauseMs);
     constexpr std::size_t kStop = 0, kServices = 3;
     for (std::size_t which = kServices; which == kServices;) {
       // What came while the connection was asked lies in it and no longer signals.
@@ -94,9 +98,13 @@ class SystemNetworkList final : public NetworkList {
     return services.GetTrust(interface).value_or(NetworkTrust::kPublic);
   }
 
+  // firewalld takes some seconds to start, and doesn't tell when it has.
+  static constexpr std::uint32_t kPauseMs = 3000;
+
   NetworkChanges changes_;
   std::optional<SystemBus> services_;
   Event category_set_{Event::kAutoReset};
+  std::atomic<bool> incomplete_ = false;  // a reading, for want of an answer
   std::mutex mutex_;
   std::map<std::u16string, NetworkTrust> categories_;
 };

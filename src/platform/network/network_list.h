@@ -43,7 +43,8 @@ class NetworkList {
   virtual void SetCategory(std::u16string_view name, NetworkTrust category) = 0;
 
   // These on one: once Advise, then any number of waits. A wait ends when something may have
-  // changed since the last one did; kOperationAborted when `stop` is signalled, kTimeout.
+  // changed since the last one did; kOperationAborted when `stop` is signalled; kTimeout, which
+  // comes early when a service hasn't answered and is to be asked again.
   virtual Error Advise() = 0;
   virtual Error WaitForChange(Waitable& stop, std::uint32_t milliseconds) = 0;
 };

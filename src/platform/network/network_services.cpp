@@ -95,7 +95,10 @@ void WatchNetworkServices(SystemBus& bus) {
         "type='signal',sender='org.freedesktop.NetworkManager',member='PropertiesChanged',"
         "arg0='org.freedesktop.NetworkManager.Device'",
         "type='signal',sender='org.freedesktop.NetworkManager',member='Updated'",
-        "type='signal',sender='org.fedoraproject.FirewallD1'",
+        "type='signal',sender='org.fedoraproject.FirewallD1',"
+        "interface='org.fedoraproject.FirewallD1'",
+        "type='signal',sender='org.fedoraproject.FirewallD1',"
+        "interface='org.fedoraproject.FirewallD1.zone'",
         "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',"
         "arg0='org.freedesktop.NetworkManager'",
         "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',"

@@ -22,6 +22,9 @@ class NetworkServices {
   // That of the interface's firewall zone; none when no service has one.
   std::optional<NetworkTrust> GetTrust(const std::string& interface);
 
+  // Whether a service that runs hasn't answered in time, so that what it knows is missing.
+  bool gave_up() const { return bus_.gave_up(); }
+
  private:
   const BusValue& FindDevice(const std::string& interface) const;
   std::string FindZone(const std::string& interface);

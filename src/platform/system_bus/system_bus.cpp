@@ -159,7 +159,7 @@ SystemBus::SystemBus() {
   if (BecomesReady(bus)) {
     signal_.emplace(Bus().sd_bus_get_fd(bus));
   } else {
-    bus_.reset();
+    GiveUp();
   }
 }
 
@@ -181,7 +181,7 @@ std::optional<BusValue> SystemBus::Call(const BusObject& object, const char* ope
   sd_bus_message* received = nullptr;
   const int result = Bus().sd_bus_call(bus_.get(), made, 0, nullptr, &received);
   const Message answer(received);
-  if (result == -ETIMEDOUT) Disconnect();
+  if (result == -ETIMEDOUT) GiveUp();
   BusValue values;
   if (result < 0 || !ReadParts(received, &values.parts)) return std::nullopt;
   return values;
@@ -195,7 +195,7 @@ void SystemBus::Watch(const char* rule) {
   };
   const SignalsBlocked uninterrupted;
   const int result = Bus().sd_bus_add_match(bus_.get(), nullptr, rule, note, &signalled_);
-  if (result == -ETIMEDOUT) Disconnect();
+  if (result == -ETIMEDOUT) GiveUp();
 }
 
 bool SystemBus::TakeSignals() {
@@ -213,6 +213,11 @@ bool SystemBus::TakeSignals() {
 void SystemBus::Disconnect() {
   signal_.reset();
   bus_.reset();
+}
+
+void SystemBus::GiveUp() {
+  gave_up_ = true;
+  Disconnect();
 }
 
 }  // namespace oxu::platform

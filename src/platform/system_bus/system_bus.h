@@ -46,6 +46,8 @@ class SystemBus {
   SystemBus();
 
   bool connected() const { return bus_ != nullptr; }
+  // Whether something has kept a call waiting, which may answer another time.
+  bool gave_up() const { return gave_up_; }
 
   // The values that an operation answers, as parts; none when it fails.
   std::optional<BusValue> Call(const BusObject& object, const char* operation,
@@ -64,10 +66,12 @@ class SystemBus {
   };
 
   void Disconnect();
+  void GiveUp();
 
   std::unique_ptr<sd_bus, Close> bus_;
   std::optional<Descriptor> signal_;
   bool signalled_ = false;
+  bool gave_up_ = false;
 };
 
 }  // namespace oxu::platform

@@ -5,7 +5,8 @@ Prints the bus's address and then, for each line that it reads, "done" when it h
   connect INTERFACE ZONE   NetworkManager has a connection in that firewall zone ("" for none)
   check INTERFACE NUMBER   what NetworkManager's check of the Internet over IPv4 has found
   zone INTERFACE ZONE      the connection is in another zone
-  firewall INTERFACE ZONE  firewalld runs and has an interface in that zone, others in "internal"
+  firewall INTERFACE ZONE  firewalld runs and has an interface in that zone, others in "internal";
+                           for a number of SECONDS behind that it keeps the first who asks waiting
   suffix INDEX DOMAIN      systemd-resolved runs and has that domain for an interface, and
                            "everywhere.test" for the machine
 """
@@ -68,13 +69,14 @@ class Services(dbusmock.DBusTestCase):
         profile = self.mock(MANAGER, self.profiles[interface], MANAGER + ".Settings.Connection")
         profile.Update({"connection": {"zone": zone}})
 
-    def firewall(self, interface, zone):
+    def firewall(self, interface, zone, busy=0):
         path = "/org/fedoraproject/FirewallD1"
         if not self.bus.name_has_owner(FIREWALL):
             self.spawn(FIREWALL, path, FIREWALL)
         firewall = self.mock(FIREWALL, path)
         firewall.AddMethod(FIREWALL + ".zone", "getActiveZones", "", "a{sa{sas}}",
-                           f"ret = {{{zone!r}: {{'interfaces': [{interface!r}]}}}}")
+                           f"import time; time.sleep(0 if hasattr(self, 'asked') else {busy}); "
+                           f"self.asked = True; ret = {{{zone!r}: {{'interfaces': [{interface!r}]}}}}")
         firewall.AddMethod(FIREWALL, "getDefaultZone", "", "s", "ret = 'internal'")
         firewall.EmitSignal(FIREWALL, "Reloaded", "", [])
 

@@ -200,6 +200,17 @@ TEST_F(NetworkInfoProviderTest, BelievesTheMachinesServices) {
   EXPECT_EQ(category(), kPrivate);
 }
 
+TEST_F(NetworkInfoProviderTest, AsksAServiceAgainThatWasBusy) {
+  const NetworkNamespace network;
+  if (!network.entered()) GTEST_SKIP() << "No right to make a network namespace";
+  const MachineServices services;
+  network.AddLink("t0");
+  network.Ip("addr add 192.0.2.5/24 dev t0");
+  services.Do("firewall t0 work 3");
+  Start(platform::MakeSystemNetworkList());
+  EXPECT_EQ(listener_->categories.Next().category, kWork);
+}
+
 TEST_F(NetworkInfoProviderTest, AnswersThoughTheSystemBusIsSilent) {
   const TemporaryFolder folder;
   sockaddr_un address{AF_UNIX, {}};
