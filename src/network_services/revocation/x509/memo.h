@@ -30,17 +30,20 @@ class RecentValues {
     return found->value;
   }
 
-  // Hides an older value of the key, which goes in its turn.
+  // Replaces an older value of the key. One that is heavier than the budget is not kept.
   void Add(std::string_view key, std::shared_ptr<Value> value, std::size_t weight) {
-    if (weight > budget_) return;
     std::list<Entry> dropped;  // die outside the lock
     const std::lock_guard lock(mutex_);
+    const auto drop = [&](auto entry) {
+      weight_ -= entry->weight;
+      dropped.splice(dropped.end(), entries_, entry);
+    };
+    const auto older = std::ranges::find(entries_, key, &Entry::key);
+    if (older != entries_.end()) drop(older);
+    if (weight > budget_) return;
     entries_.push_front({std::string(key), std::move(value), weight});
     weight_ += weight;
-    while (entries_.size() > count_ || weight_ > budget_) {
-      weight_ -= entries_.back().weight;
-      dropped.splice(dropped.end(), entries_, std::prev(entries_.end()));
-    }
+    while (entries_.size() > count_ || weight_ > budget_) drop(std::prev(entries_.end()));
   }
 
  private:

@@ -329,6 +329,23 @@ TEST(RevocationFreshness, ReadsTheMaximumAge) {
   }
 }
 
+TEST(RecentValuesTest, KeepsTheLatestOfEachKeyWithinItsBudget) {
+  RecentValues<int> values(3, 10);
+  const auto add = [&](const char* key, std::size_t weight) {
+    const auto value = std::make_shared<int>();
+    values.Add(key, value, weight);
+    return std::weak_ptr(value);
+  };
+  const auto older = add("a", 4), latest = add("a", 4);
+  EXPECT_TRUE(older.expired());
+  add("b", 4);
+  EXPECT_EQ(values.Find("a"), latest.lock());
+  add("c", 4);
+  EXPECT_TRUE(values.Find("a") && values.Find("c") && !values.Find("b"));
+  add("a", 11);
+  EXPECT_TRUE(values.Find("c") && !values.Find("a"));
+}
+
 TEST(RevocationFreshness, RefreshesAfterHalfOfTheLifeOrTheMaximumAge) {
   const auto due = [](std::chrono::seconds time, std::uint32_t max_age) {
     return IsItPossibleToUpdateRevokationInfo(nullptr, TestTime(time),
