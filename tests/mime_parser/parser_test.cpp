@@ -64,6 +64,7 @@ TEST(HeaderField, KeepsAllButTheParameterThatIsSet) {
       {"a\n k=1\n n=old\n j=2", "a;\n n=\"x y\";\n k=1\n j=2"},
       {"a; k=1; n=old\n j=2", "a;\n n=\"x y\"; k=1;\n j=2"},
       {"a;", "a;\n n=\"x y\";"},
+      {"a; (c)\n n=old; k=1", "a;\n n=\"x y\"; k=1"},
       {"a; flowed; k=1", "a;\n n=\"x y\"; flowed; k=1"},
       {"a;; N=old; k=1", "a;\n n=\"x y\";; k=1"},
       {"a; k=my file.txt; j=1", "a;\n n=\"x y\"; k=my file.txt; j=1"},

@@ -100,8 +100,8 @@ std::string withoutComments(std::string_view text) {
 std::vector<std::string_view> splitItems(std::string_view text) {
   std::vector<std::string_view> items;
   std::size_t start = 0;  // of the last item
-  bool hasText = false;   // it, besides its semicolon
-  walk(text, [&](std::string_view piece, bool) {
+  bool hasText = false;   // it, besides its semicolon and comments
+  walk(text, [&](std::string_view piece, bool comment) {
     const std::size_t at = piece.data() - text.data();
     bool begins = piece == ";";
     if (isBreak(piece.front()) && hasText && !isBreak(text[at - 1])) {
@@ -115,7 +115,7 @@ std::vector<std::string_view> splitItems(std::string_view text) {
       start = at;
       hasText = false;
     }
-    hasText |= piece != ";" && !IsSpace(piece.front());
+    hasText |= piece != ";" && !comment && !IsSpace(piece.front());
   });
   items.push_back(text.substr(start));
   return items;
