@@ -42,7 +42,8 @@ class HostResolver : public oxu::ObjectBase, public DnsClientInterfaces<oxu::ISh
   oxu::result_t CreateSyncDohResolver(const oxu::vector_t<DohServerEntry>& servers,
                                       ISyncDohResolver** resolver) override;
 
-  // The lookups that are under way end, for those who keep this object may wait for them.
+  // Ends the lookups that are under way, for those who keep this object may wait for them. The
+  // system's resolver can't be stopped: a lookup there ends with its token or its time limit.
   oxu::result_t Shutdown() override;
 
  private:
