@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "platform/errors/error.h"
+#include "platform/threads/thread.h"
 
 namespace oxu::platform {
 
@@ -78,12 +79,16 @@ class NetlinkSocket {
   int descriptor_ = -1;
 };
 
-// Repeats a reading that answers kBusy, a limited number of times.
+// Repeats a reading that answers kBusy, for two seconds: the kernel itself goes on changing many new
+// addresses for a while.
 template <class Reading>
 Error ReadUnchanged(Reading read) {
-  constexpr int kAttempts = 16;
+  constexpr std::uint32_t kLongestPause = 1024;
   Error error = read();
-  for (int attempt = 1; error == kBusy && attempt < kAttempts; ++attempt) error = read();
+  for (std::uint32_t pause = 1; error == kBusy && pause <= kLongestPause; pause *= 2) {
+    SleepFor(pause);
+    error = read();
+  }
   return error;
 }
 
