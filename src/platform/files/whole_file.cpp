@@ -44,14 +44,6 @@ class Draft {
         beginning_(path_, folder_.size(), kLongestStem) {
     beginning_ += kDraftMark;
     if (folder_.empty()) folder_ = "./";
-    std::uint64_t unique;
-    RandomBytes(&unique, sizeof unique);
-    char digits[kDraftDigits];
-    const auto length =
-        std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr - digits;
-    name_ = folder_ + beginning_;
-    name_.append(kDraftDigits - static_cast<std::size_t>(length), '0').append(digits, length);
-    name_ += kDraftSuffix;
   }
   ~Draft() {
     if (is_named_) unlink(name_.c_str());
@@ -94,6 +86,7 @@ class Draft {
     }
     is_named_ = !file_.is_open();
     do {
+      PickName();  // each time: who took the last one for a left one may be yet to remove its name
       if (is_named_) {
         file_ = File(open(name_.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600));
       }
@@ -102,6 +95,17 @@ class Draft {
       (void)file_.LockRange(kLivingByte, 1, File::Lock::kExclusive, true);
     } while (is_named_ && access(name_.c_str(), F_OK) != 0);
     return kNoError;
+  }
+
+  void PickName() {
+    std::uint64_t unique;
+    RandomBytes(&unique, sizeof unique);
+    char digits[kDraftDigits];
+    const auto length =
+        std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr - digits;
+    name_ = folder_ + beginning_;
+    name_.append(kDraftDigits - static_cast<std::size_t>(length), '0').append(digits, length);
+    name_ += kDraftSuffix;
   }
 
   // And the owner, if this user may give files away.
