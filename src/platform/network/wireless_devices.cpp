@@ -3,6 +3,7 @@
 #include <net/if.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 // After the C library's, whose definitions these then leave out.
 #include <linux/genetlink.h>
@@ -24,6 +25,8 @@ struct WirelessDevices::Family {
 namespace {
 
 Error ConnectToKernel(std::span<const std::uint32_t> groups, NetlinkSocket* socket) {
+  // Without wireless devices, the kernel would load its code for them only to answer.
+  if (access("/sys/class/ieee80211", F_OK) != 0) return kFileNotFound;
   return socket->Open(NETLINK_GENERIC, groups);
 }
 
