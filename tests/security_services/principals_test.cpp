@@ -16,6 +16,12 @@
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 
+// The thread sanitizer takes the child that waits for an account tool for a copy of this process,
+// and would let no thread start afterwards.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
+  return "die_after_fork=0";
+}
+
 namespace oxu::security {
 namespace {
 
