@@ -1,7 +1,7 @@
 // Storing described records (oxu/runtime/value/record.h) as bytes, and what all serializers have in
 // common: the caller's transformators and the details of errors.
 //
-//   const auto serializer = host.Get<IBinarySerializer>();  // or make one of CLSID_BinarySerializer
+//   const auto serializer = host.Get<IBinarySerializer>();
 //   std::uint8_t* bytes = nullptr;
 //   std::uint32_t size = 0;
 //   serializer->SerializeToBuffer(anyptr_view_t(record), allocator, &bytes, &size, 0);

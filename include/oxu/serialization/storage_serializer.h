@@ -47,8 +47,8 @@ struct IStorageSerializer : Interface<0x16FB48D6> {
 };
 
 enum StorageOptions : std::uint32_t {
-  // Records are stored without their serids, or may have been. Those whose type the field doesn't tell
-  // (any_record_t, a record in a variant_t) can then not be restored: they stay absent.
+  // Records are stored without their serids, or may have been. Those whose type the field doesn't
+  // tell (any_record_t, a record in a variant_t) can then not be restored: they stay absent.
   eStorageSkipUniqueId = 0x1,
   // A field that the storage does not have ends the operation instead of being left out.
   eStorageStrictRestore = 0x2,

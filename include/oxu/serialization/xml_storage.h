@@ -8,10 +8,10 @@
 // - A narrow string is widened byte by byte, so UTF-8 in one looks garbled to other readers.
 // - Signed fields of records appear unsigned: -1 is 4294967295.
 //
-// A file is replaced whole, unless its folder can't be written, it is a mount of its own or its group
-// could not be kept. A stream, like such a file, is rewritten in place: a process that is killed
-// meanwhile leaves a mixture of old and new, which may be no XML any more. Use a new file that takes
-// the old one's place when it is whole, such as host::NewFile of the kit.
+// A file is replaced whole, unless its folder can't be written, it is a mount of its own or its
+// group could not be kept. A stream, like such a file, is rewritten in place: a process that is
+// killed meanwhile leaves a mixture of old and new, which may be no XML any more. Use a new file
+// that takes the old one's place when it is whole, such as host::NewFile of the kit.
 #pragma once
 
 #include <cstdint>
@@ -69,8 +69,8 @@ struct XmlParseError {
 struct IXmlStorageFactory : Interface<0x570372FA> {
   // The storage is read-only.
   virtual result_t CreateFromString(const char* text, IStorage** out) = 0;
-  // At every moment the file is the old one or the new one, whole (but see above). What is no file is
-  // never replaced by one: /dev/null takes everything, a pipe or a disk is eAccessDenied to save to.
+  // At every moment the file is the old one or the new one, whole (but see above). What is no file
+  // is never replaced by one: /dev/null takes everything, a pipe or a disk is eAccessDenied.
   virtual result_t CreateFromFile(const wstring_t* path, bool read_only, IStorage** out) = 0;
   virtual result_t CreateFromIO(IIO* stream, bool read_only, IStorage** out) = 0;
   // The text must outlive the storage when it is to be written.

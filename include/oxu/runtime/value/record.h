@@ -19,12 +19,12 @@
 //   any_record_t<T>              an owned record of type T or of one that derives from T, or none
 //   specific_data_t              bytes that the serializer's caller may encrypt
 //
-// A field of another type does not compile, nor does a name that trees (XML, JSON, the registry) keep
-// something else under: "unique_id", "x_type" beside a variant_t or any_t x, "x_initialized" beside an
-// optional x. If the record derives from another record, the fields of that one come first.
+// A field of another type does not compile, nor does a name that trees (XML, JSON, the registry)
+// keep something else under: "unique_id", "x_type" beside a variant_t or any_t x, "x_initialized"
+// beside an optional x. If the record derives from another, the fields of that one come first.
 //
-// A base without fields must stay so: stored bytes have no place for its first one. Trees can't tell
-// an absent optional_t<optional_t<T>> from one that holds an absent one.
+// A base without fields must stay so: stored bytes have no place for its first one. Trees can't
+// tell an absent optional_t<optional_t<T>> from one that holds an absent one.
 #pragma once
 
 #include <array>
@@ -369,10 +369,12 @@ constexpr FieldEntry Describe(const char* name, std::size_t offset) {
 
 // Whether trees would keep `field` where they keep `other`, or what they must know of it.
 constexpr bool Meets(const FieldEntry& field, const FieldEntry& other) {
-  std::string_view name = field.name;
-  if (name == "unique_id") return true;
-  if (&field == &other || !name.starts_with(other.name)) return false;
-  name.remove_prefix(std::string_view(other.name).size());
+  // The built-ins are one step each. std::string_view takes several for each character: with forty
+  // fields more than clang allows.
+  if (__builtin_strcmp(field.name, "unique_id") == 0) return true;
+  const std::size_t length = __builtin_strlen(other.name);
+  if (&field == &other || __builtin_strncmp(field.name, other.name, length) != 0) return false;
+  const std::string_view name = field.name + length;
   // Not EffectiveFlags(): under the sanitizers the test of a pointer is no constant.
   const bool is_extended = other.flags & kFieldHasExtension ||
                            (other.flags & kFieldLowPartMask) == kFieldOnlyExtended;

@@ -11,7 +11,7 @@ namespace oxu {
 inline constexpr int kMaxJsonDepth = 1500;
 
 // Reads the first value of a stream, from where that stands; what follows it doesn't matter.
-// ResultCodeException is raised for what is no JSON, with the line, and with the stream's own error.
+// ResultCodeException is raised for what is no JSON, with the line, and for the stream's errors.
 //
 // Beyond the standard, a comma may stand after the last item, and any word that isn't a string
 // counts as a value.

@@ -30,8 +30,8 @@ result_t AddNamedNode(IStorage& node, const string_t& name, ObjectPtr<IStorage>&
   return result;
 }
 
-// The registry takes a name with backslashes for a path, which may lead to other keys' records. What
-// older versions have stored there can still be loaded.
+// The registry takes a name with backslashes for a path, which may lead to other keys' records.
+// What older versions have stored there can still be loaded.
 bool IsPathIn(IStorage& node, const string_t& name) {
   ObjectPtr<IKeyHolder> registry;
   return name.find('\\') != npos && Succeeded(QueryInterface(&node, registry));

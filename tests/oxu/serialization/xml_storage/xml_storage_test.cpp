@@ -256,7 +256,8 @@ TEST_F(XmlStorageTest, KeepsWhatIsNoElement) {
   Add(root, "c");
   EXPECT_EQ(Save(root),
             "<?xml version=\"1.0\"?>\r\n<!DOCTYPE a [<!ELEMENT a ANY>] >\r\n"
-            "<?style [a] > \"b\"?>\r\n<!-- a -->\r\n<a>\r\n    <!-- > -->\r\n    t\r\n    <c />\r\n</a>\r\n<!--z-->\r\n");
+            "<?style [a] > \"b\"?>\r\n<!-- a -->\r\n"
+            "<a>\r\n    <!-- > -->\r\n    t\r\n    <c />\r\n</a>\r\n<!--z-->\r\n");
 }
 
 TEST_F(XmlStorageTest, ReadsDocumentsOfOneByteCharacters) {
