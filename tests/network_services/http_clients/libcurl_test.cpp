@@ -454,6 +454,66 @@ TEST_F(Libcurl, SendsAgainWhatMetAConnectionThatTheServerWasEnding) {
   }
 }
 
+TEST_F(Libcurl, SendsAgainAlsoWhatItHadReadOfABodyButNotSent) {
+  ScriptedServer server(TlsWith(root_.Issue()), [](ScriptedServer::Connection& peer) {
+    const auto first = peer.ReadRequest();
+    if (first) peer.Send(HttpAnswer(200, first->body));
+    peer.ReadHead();
+  });
+  server.Throttle();
+  const Client client = MakeClient();
+  for (int count = 0; count < 6; ++count) {
+    EXPECT_EQ(Send(client, server.Url(), {.type = RequestType::kPost, .body = "a"}).body, "a");
+    const std::string body = RandomBytes(100'000);
+    const Ask large{.type = RequestType::kPost, .body = body};
+    EXPECT_TRUE(Send(client, server.Url(), large).body == body);
+  }
+}
+
+std::string Http2Frame(char type, char flags, const std::string& stream,
+                       const std::string& payload) {
+  const std::string size{'\0', '\0', char(payload.size())};
+  return size + type + flags + stream + payload;
+}
+
+// Only its head, which tells its type in the fourth byte, then its flags and its stream. Empty when
+// the connection has ended.
+std::string ReadHttp2Frame(ScriptedServer::Connection& peer) {
+  const std::string head = peer.Read(9);
+  if (head.size() < 9) return "";
+  const auto byte = [&](int at) { return static_cast<unsigned char>(head[at]); };
+  peer.Read(byte(0) << 16 | byte(1) << 8 | byte(2));
+  return head;
+}
+
+// With the body unread, the server's end resets the connection.
+TEST_F(Libcurl, TakesTheAnswerOfATlsServerThatRefusesABody) {
+  using namespace std::string_literals;
+  ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  HttpClientConfig config = Config();
+  for (const bool http2 : {false, true}) {
+    ScriptedServer server(tls, [&](ScriptedServer::Connection& peer) {
+      if (!http2) {
+        if (peer.ReadHead()) peer.Send(HttpAnswer(413, "", "Connection: close\r\n"));
+        return;
+      }
+      peer.ReadUntil("SM\r\n\r\n");
+      peer.Send(Http2Frame(4, 0, "\0\0\0\0"s, "\0\4\1\0\0\0"s));  // all may come at once
+      peer.Send(Http2Frame(8, 0, "\0\0\0\0"s, "\1\0\0\0"s));
+      std::string head;
+      while (!(head = ReadHttp2Frame(peer)).empty() && head[3] != 1) continue;
+      if (!head.empty()) peer.Send(Http2Frame(1, 5, head.substr(5), "\010\003413"));  // :status
+    });
+    const Client client = MakeClient(config);
+    const Ask ask{.type = RequestType::kPost, .body = std::string(900'000, 'a')};
+    for (int count = 0; count < 10; ++count) {
+      EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(413)) << http2;
+    }
+    tls.alpn = "h2";
+    config.httpProtocolVersion = kHttp2;
+  }
+}
+
 // It may have been carried out, even where the server hasn't read all of its body.
 TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
   const struct {
@@ -472,10 +532,6 @@ TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
 
 // A stream that is reset is a server's word on one request, and not the end of its connection.
 TEST_F(Libcurl, SendsAgainOverHttp2OnlyWhatMetAnEndingConnection) {
-  const auto frame = [](char type, char flags, const std::string& stream, std::string payload) {
-    const std::string size{'\0', '\0', char(payload.size())};
-    return size + type + flags + stream + payload;
-  };
   ScriptedServer::Tls tls = TlsWith(root_.Issue());
   tls.alpn = "h2";
   HttpClientConfig config = Config();
@@ -484,19 +540,17 @@ TEST_F(Libcurl, SendsAgainOverHttp2OnlyWhatMetAnEndingConnection) {
     std::atomic<int> requests = 0;
     ScriptedServer server(tls, [&](ScriptedServer::Connection& peer) {
       peer.ReadUntil("SM\r\n\r\n");
-      peer.Send(frame(4, 0, std::string(4, '\0'), ""));
-      for (std::string head; (head = peer.Read(9)).size() == 9;) {
-        const auto byte = [&](int at) { return static_cast<unsigned char>(head[at]); };
-        peer.Read(byte(0) << 16 | byte(1) << 8 | byte(2));
-        const bool ends_request = byte(3) <= 1 && (byte(4) & 1) != 0;
+      peer.Send(Http2Frame(4, 0, std::string(4, '\0'), ""));
+      for (std::string head; !(head = ReadHttp2Frame(peer)).empty();) {
+        const bool ends_request = head[3] <= 1 && (head[4] & 1) != 0;
         if (!ends_request) continue;
         const std::string stream = head.substr(5);
         if (++requests != 2) {
-          peer.Send(frame(1, 5, stream, "\x88"));  // ":status: 200", and that is all
+          peer.Send(Http2Frame(1, 5, stream, "\x88"));  // ":status: 200", and that is all
         } else if (ends) {
           return;
         } else {
-          peer.Send(frame(3, 0, stream, std::string("\0\0\0\2", 4)));
+          peer.Send(Http2Frame(3, 0, stream, std::string("\0\0\0\2", 4)));
         }
       }
     });

@@ -249,6 +249,12 @@ void ScriptedServer::Stop() {
   for (std::thread& script : state_->scripts) script.join();
 }
 
+void ScriptedServer::Throttle() {
+  const int segment = 1400, buffer = 2048;
+  setsockopt(state_->listener, IPPROTO_TCP, TCP_MAXSEG, &segment, sizeof segment);
+  setsockopt(state_->listener, SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
+}
+
 std::string ScriptedServer::Url(std::string_view path, std::string_view host) const {
   return scheme_ + "://" + std::string(host) + ":" + port_.text() + std::string(path);
 }

@@ -97,6 +97,8 @@ class ScriptedServer {
 
   // Connections are refused afterwards.
   void Stop();
+  // New connections take little at a time, so that clients must wait to send more.
+  void Throttle();
 
   std::uint16_t port() const { return port_.number(); }
   std::string Url(std::string_view path = "/", std::string_view host = "127.0.0.1") const;

@@ -38,6 +38,8 @@ class BodyStreams {
   // ends before.
   std::optional<std::size_t> Read(std::span<char> buffer);
   bool Seek(oxu::SeekOrigin origin, std::int64_t offset);
+  // To the first byte of the body, when some of it has been read.
+  bool Rewind() { return left_ == announced_ || Seek(oxu::kSeekBegin, 0); }
 
   // Answers how much was taken: less than all is a failure.
   std::size_t Write(std::span<const char> data);

@@ -59,6 +59,24 @@ bool KnowsValidityErrors(const Request& request) {
          tls.skip_host_name_check || !request.host_for_cert.empty();
 }
 
+// A server that refuses a body answers and closes while we still send. libcurl gives up when a
+// write fails, with the answer unread: so a write passes for done until there is no more to read.
+// HTTP/2 marks the end of an answer, and there a reset is as good as an orderly end.
+template <bool kOverHttp2>
+long ReadBeforeGivingUp(BIO* bio, int operation, const char*, std::size_t size, int, long,
+                        int result, std::size_t* done) {
+  if (result > 0 || BIO_should_retry(bio)) return result;
+  switch (operation) {
+    case BIO_CB_WRITE | BIO_CB_RETURN:
+      *done = size;
+      return 1;
+    case BIO_CB_READ | BIO_CB_RETURN:
+      BIO_set_callback_ex(bio, nullptr);
+      return kOverHttp2 ? 0 : result;
+  }
+  return result;
+}
+
 bool NamesOcspResponder(X509* certificate) {
   const oxu::openssl::ErrorScope errors;
   STACK_OF(OPENSSL_STRING)* const urls = X509_get1_ocsp(certificate);
@@ -232,6 +250,8 @@ void TlsHook::OnHandshakeDone(const SSL* connection) {
                    << (SSL_session_reused(connection) ? "reused" : "not reused");
   http2_selected_ = IsHttp2Selected(connection);
   log_(kTraceInfo) << " http2 selected: " << http2_selected_;
+  BIO_set_callback_ex(SSL_get_wbio(connection),
+                      http2_selected_ ? ReadBeforeGivingUp<true> : ReadBeforeGivingUp<false>);
   owner_.OnTlsHandshakeDone();
 
   if (!verification_->NeedsRevocationCheck()) {

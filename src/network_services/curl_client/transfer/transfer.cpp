@@ -302,6 +302,9 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
     abort_ = Abort::kSpoiltConnection;
     return CURL_PREREQFUNC_ABORT;
   }
+  // libcurl itself repeats what met an ending connection, and rewinds a body only if some of it was
+  // sent: what it had merely read would be missing.
+  if (!request_.bodies.Rewind()) return CURL_PREREQFUNC_ABORT;
   // With the answer's last byte libcurl would stop reading, and so never hear that the server takes
   // more of our body, or no more of it.
   reads_until_stream_ends_ = request_.bodies.announced() > 0 && UsesHttp2();
