@@ -174,8 +174,12 @@ class ProxyQuestion : public Implements<IAsyncPromptCallbacks> {
     std::unique_lock guard(mutex_);
     if (stage_ != Stage::kAsked) return sOk;
     answer_ = settings;
-    if (!HasCredentials(cryptor_.get(), settings.proxyAuth)) return End(guard, Stage::kOpen, sOk);
-    if (IsAnswer(refused_)) return End(guard, Stage::kOpen, eProxyAccessDenied);
+    bool names_user = false;
+    const result_t usable = Guarded([&] {  // raises for what another process has encrypted
+      names_user = HasCredentials(cryptor_.get(), settings.proxyAuth);
+      return names_user && IsAnswer(refused_) ? eProxyAccessDenied : sOk;
+    });
+    if (Failed(usable) || !names_user) return End(guard, Stage::kOpen, usable);
 
     const ObjectPtr<ITaskHandle> prompt = std::move(prompt_);
     const ObjectPtr<PromptOperation> first = std::move(askers_.front());

@@ -275,6 +275,20 @@ TEST_F(ProxyTest, PassesOneAnswerOfThePromptOn) {
   EXPECT_EQ(operation->Cancel(), eInvalidState);
   EXPECT_THAT(callbacks_->results, testing::ElementsAre(sOk));
   EXPECT_EQ(Describe(callbacks_->answer), "{user:pw}@proxy:3128");
+
+  // Credentials that another process has encrypted are of no use, and hold up nobody.
+  ProxySettings foreign = Proxy();
+  foreign.proxyAuth.encryptedUserName = callbacks_->answer.proxyAuth.encryptedUserName;
+  foreign.proxyAuth.encryptedUserName[0] ^= 1;
+  provider->UpdateProxy(u"", callbacks_->answer, eProxyAccessDenied);
+  for (int count = 0; count < 2; ++count) {
+    callbacks_->results.clear();
+    ASSERT_EQ(ask(), sOk);
+    const auto next = prompt->WaitForQuestion();
+    ASSERT_TRUE(next);
+    next->CompleteSuccess(foreign);
+    EXPECT_THAT(callbacks_->results, testing::ElementsAre(ePasswordInvalid));
+  }
 }
 
 TEST_F(ProxyTest, AsksOnceForAllWhoAskMeanwhile) {
