@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "oxu/runtime/object/object.h"
+#include "oxu/runtime/time/clock.h"
 #include "system_services/drives/pages/drive_trace.h"
 
 namespace oxu::drives {
@@ -25,16 +26,19 @@ class DriveConnectEventsTask : public ObjectBase,
     constexpr duration_t kTimeToSettle = 3000;
     DriveTrace(tracer(), kTraceInfo) << "OnDeviceChange event";
     const std::lock_guard lock(mutex_);
-    if (!timer_ || planned_) return sOk;
-    planned_ = true;
+    // An older plan is lost: the timer's pool had no room for it.
+    const bool is_planned =
+        planned_at_ != kNever && Stopwatch(planned_at_).ElapsedMilliseconds() < 2 * kTimeToSettle;
+    if (!timer_ || is_planned) return sOk;
+    planned_at_ = GetPerformanceCounter();
     const result_t result = timer_->Set(this, kTimeToSettle);
     if (Succeeded(result)) return sOk;
-    planned_ = false;
+    planned_at_ = kNever;
     return result;
   }
 
   result_t Run(void*) override {
-    planned_ = false;  // a change from now on may be missed by the look that follows
+    planned_at_ = kNever;  // a change from now on may be missed by the look that follows
     return Guarded(tracer(), kDriveTag, [this] { owner_.SendDriveConnectEvents(); });
   }
 
@@ -47,10 +51,12 @@ class DriveConnectEventsTask : public ObjectBase,
   }
 
  private:
+  static constexpr std::uint64_t kNever = 0;
+
   DriveConnectEvents& owner_;
   std::mutex mutex_;
   ObjectPtr<ITimer> timer_;
-  std::atomic<bool> planned_{false};
+  std::atomic<std::uint64_t> planned_at_{kNever};
 };
 
 DriveConnectEvents::DriveConnectEvents(IServiceLocator* locator, TracerRef tracer,
