@@ -73,6 +73,17 @@ result_t KeyValueService::Run(Operation operation) {
   return storage_ ? operation(*storage_) : eNotFound;
 }
 
+template <class Operation>
+result_t KeyValueService::Write(Operation operation) {
+  using Clock = std::chrono::steady_clock;
+  if (Clock::now() < busy_until_) return eUnspecified;
+  const result_t result = Run(operation);
+  if (result == eUnexpected || result == eUnspecified) {
+    busy_until_ = Clock::now() + std::chrono::minutes(1);
+  }
+  return result;
+}
+
 result_t KeyValueService::GetValue(byte_range_t key, data_storage::Buffer* value) {
   const std::lock_guard lock(mutex_);
   const auto found = unwritten_.find(ToText(key));
@@ -86,7 +97,7 @@ result_t KeyValueService::GetValue(byte_range_t key, data_storage::Buffer* value
 
 result_t KeyValueService::SetValue(byte_range_t key, byte_range_t value) {
   const std::lock_guard lock(mutex_);
-  const result_t result = Run([&](auto& storage) { return storage.Set(key, value); });
+  const result_t result = Write([&](auto& storage) { return storage.Set(key, value); });
   if (Succeeded(result)) {
     unwritten_.erase(ToText(key));
   } else {
@@ -100,7 +111,7 @@ result_t KeyValueService::DeleteValue(byte_range_t key) {
   const auto unwritten = unwritten_.find(ToText(key));
   const bool was_unwritten = unwritten != unwritten_.end() && unwritten->second;
   if (unwritten != unwritten_.end()) unwritten_.erase(unwritten);
-  const result_t result = Run([&](auto& storage) { return storage.Delete(key); });
+  const result_t result = Write([&](auto& storage) { return storage.Delete(key); });
   if (Succeeded(result)) return result;
   if (result != eNotFound) unwritten_[ToText(key)] = std::nullopt;
   return result != eNotFound || was_unwritten ? sOk : eNotFound;

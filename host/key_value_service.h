@@ -1,6 +1,7 @@
 // The keyed values that components keep between runs, in a file of the module's storages.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <map>
@@ -31,6 +32,9 @@ class KeyValueService : public Implements<IKeyValueStorage> {
   // Runs `operation` on the storage, and once more on a new one when the file turns out damaged.
   template <class Operation>
   result_t Run(Operation operation);
+  // The same for one that writes, which another process may hold up for seconds.
+  template <class Operation>
+  result_t Write(Operation operation);
 
   const ObjectPtr<data_storage::IKeyValueStorageFactory> factory_;
   const std::filesystem::path path_;
@@ -38,6 +42,7 @@ class KeyValueService : public Implements<IKeyValueStorage> {
   std::mutex mutex_;
   ObjectPtr<data_storage::IKeyValueStorage> storage_;  // null when there can be no file
   std::uint64_t file_id_ = 0;
+  std::chrono::steady_clock::time_point busy_until_;  // nothing is written before
   std::map<std::string, std::optional<std::string>> unwritten_;  // without a text: deleted
 };
 

@@ -8,6 +8,7 @@
 #include <oxu/key_value_storage/key_value_storage.h>
 
 #include "support/killed_processes.h"
+#include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
 
 namespace oxu::host {
@@ -112,6 +113,21 @@ TEST(KeyValueService, KeepsInMemoryWhatItCantWrite) {
   EXPECT_EQ(values.Delete("a"), sOk);
   EXPECT_EQ(values.Delete("a"), eNotFound);
   EXPECT_EQ(values.Get("a"), "");
+}
+
+// A write waits for ten seconds.
+TEST(KeyValueService, WaitsOnceForAProcessThatLocksTheFile) {
+  const TemporaryFolder folder;
+  KeyValues values(folder.path());
+  values.Set("a", "1");
+  values.Set("b", "1");
+  const ForeignConnection stopped(folder.path() / "services.kvdb", "begin immediate;");
+  values.Set("a", "2");
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(values.Set("a", "3"), sOk);
+  EXPECT_EQ(values.Delete("b"), sOk);
+  EXPECT_EQ(values.Get("a") + values.Get("b"), "3");
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
 }
 
 }  // namespace
