@@ -451,10 +451,9 @@ TEST_F(VerificationTest, ProvesItselfWithTheClientCertificate) {
   const auto own = ca_.Issue();  // whose issuer the server doesn't know
   const std::string weak = TestCertificate::Root("Weak", {.rsa_bits = 1024}).Pem();
   const auto with_key = [&](const std::string& key) {
-    TlsRequestPolicy policy = TrustingRoot(
-        {.client_certificate =
-             ClientCertificateAuth{oxu::string_t(own.ChainPem() + weak + own.KeyPem()),
-                                   cryptor->EncryptBytes(BytesOf(key))}});
+    TlsRequestPolicy policy = TrustingRoot({.client_certificate = ClientCertificateAuth{
+                                                oxu::string_t(own.ChainPem() + weak + own.KeyPem()),
+                                                cryptor->EncryptBytes(BytesOf(key))}});
     policy.cryptor = cryptor;
     return policy;
   };

@@ -84,8 +84,8 @@ void SetupClientCertificate(oxu::TracerRef tracer, SSL_CTX* context,
   for (const auto& issuer : std::span(chain).subspan(1)) {
     const ErrorScope refusal;
     if (SSL_CTX_add1_chain_cert(context, issuer.get()) != 1) {
-      Trace(tracer, kTraceWarning) << "Not sending issuer " << TraceCertSubject{issuer.get()}
-                                   << ": " << TraceSslError{};
+      Trace(tracer, kTraceWarning)
+          << "Not sending issuer " << TraceCertSubject{issuer.get()} << ": " << TraceSslError{};
     }
   }
 
