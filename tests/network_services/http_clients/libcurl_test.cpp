@@ -514,6 +514,23 @@ TEST_F(Libcurl, TakesTheAnswerOfATlsServerThatRefusesABody) {
   }
 }
 
+// It neither reads the rest of it nor ends the stream.
+TEST_F(Libcurl, TakesTheAnswerOfAnHttp2ServerThatLeavesABodyLying) {
+  ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  tls.alpn = "h2";
+  ScriptedServer server(tls, [](ScriptedServer::Connection& peer) {
+    peer.ReadUntil("SM\r\n\r\n");
+    peer.Send(Http2Frame(4, 0, std::string(4, '\0'), ""));
+    for (std::string head; !(head = ReadHttp2Frame(peer)).empty();) {
+      if (head[3] == 1) peer.Send(Http2Frame(1, 5, head.substr(5), "\x89"));  // ":status: 204"
+    }
+  });
+  HttpClientConfig config = Config();
+  config.httpProtocolVersion = kHttp2;
+  const Ask ask{.type = RequestType::kPost, .body = std::string(300'000, 'a')};
+  EXPECT_THAT(Send(MakeClient(config), server.Url(), ask), HasStatus(204));
+}
+
 // It may have been carried out, even where the server hasn't read all of its body.
 TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
   const struct {

@@ -38,6 +38,9 @@ bool UsesIdentity(const PlainCredentials& credentials) {
 // Of decoded bytes at a time.
 constexpr std::size_t kPieceSize = CURL_MAX_WRITE_SIZE;
 
+// For how long a server may leave the rest of a body lying once it has answered.
+constexpr std::chrono::milliseconds kMostUnread{5000};
+
 // What libcurl ends with when the connection goes while it is in use: over HTTP/2 with
 // CURLE_PARTIAL_FILE, since CURLE_HTTP2_STREAM is the server's word on this request alone.
 bool IsBrokenConnection(int code) {
@@ -108,9 +111,8 @@ void Transfer::SetCallbacks() {
          curl_off_t sent) {
         using Bytes = std::uint64_t;
         Transfer& transfer = *static_cast<Transfer*>(self);
-        const HttpProgressInfo progress{Bytes(to_send), Bytes(sent),
-                                        std::max(Bytes(to_receive), transfer.answer_size_),
-                                        Bytes(received)};
+        const Bytes size = std::max(Bytes(to_receive), transfer.answer_size_.value_or(0));
+        const HttpProgressInfo progress{Bytes(to_send), Bytes(sent), size, Bytes(received)};
         return transfer.OnProgress(progress) ? 0 : 1;
       });
   handles_.Set(CURLOPT_NOPROGRESS, false);
@@ -238,8 +240,9 @@ void Transfer::OnHeadEnded() {
   if (request_.bodies.announced() > 0 && status == kProxyAuthenticationRequired) {
     handles_.TrySet(CURLOPT_FORBID_REUSE, true);
   }
-  if (reads_until_stream_ends_ && status >= 200 && status != 304) {
-    answer_size_ = FindContentLength(outcome_.response.HeaderFields).value_or(0);
+  if (reads_until_stream_ends_ && status >= 200) {
+    const bool has_body = status != 204 && status != 304;
+    answer_size_ = has_body ? FindContentLength(outcome_.response.HeaderFields) : 0;
   }
   ChooseDecoder();
 }
@@ -349,8 +352,10 @@ bool Transfer::OnProgress(const HttpProgressInfo& progress) {
     latest_header_bytes_ = header_bytes_;
     latest_movement_ = now;
   }
-  if (now - *latest_movement_ < request_.StandstillLimit()) return true;
-  abort_ = Abort::kStandstill;
+  const bool is_answered = answer_size_ && progress.DownloadCurrentSize >= *answer_size_;
+  const std::chrono::milliseconds limit = request_.StandstillLimit();
+  if (now - *latest_movement_ < (is_answered ? std::min(limit, kMostUnread) : limit)) return true;
+  abort_ = is_answered ? Abort::kAnswered : Abort::kStandstill;
   return false;
 }
 
@@ -375,7 +380,7 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 }
 
 void Transfer::CollectOutcome(int code) {
-  if (IsAnsweredWithoutItsBody(code)) code = CURLE_OK;
+  if (abort_ == Abort::kAnswered || IsAnsweredWithoutItsBody(code)) code = CURLE_OK;
   outcome_.code = code;
   outcome_.result = Judge(code);
   outcome_.may_be_carried_out = latest_movement_ && request_.type == RequestType::kPost;
@@ -426,6 +431,7 @@ bool Transfer::IsAnsweredWithoutItsBody(int code) const {
 result_t Transfer::Judge(int code) const {
   switch (abort_) {
     case Abort::kNone:
+    case Abort::kAnswered:
       break;
     case Abort::kStandstill:
       return oxu::eTimeout;

@@ -68,7 +68,7 @@ class Transfer final : public IProcessorRequest,
   std::function<void()> MakeResumer() override;
 
   // Why we have ended the transfer ourselves.
-  enum class Abort { kNone, kSpoiltConnection, kStandstill, kTooManyHeaders };
+  enum class Abort { kNone, kSpoiltConnection, kStandstill, kAnswered, kTooManyHeaders };
 
   void SetCallbacks();
   template <class Answer, class Member>
@@ -109,7 +109,7 @@ class Transfer final : public IProcessorRequest,
   bool head_ended_ = false;
   std::unique_ptr<ContentDecoder> decoder_;
   bool reads_until_stream_ends_ = false;
-  std::uint64_t answer_size_ = 0;  // when that is so; 0 while it is unknown
+  std::optional<std::uint64_t> answer_size_;  // when that is so, and the size is known
   std::array<char, CURL_ERROR_SIZE> error_text_{};
   Abort abort_ = Abort::kNone;
   // How far the exchange is, since when; only once it has begun.
