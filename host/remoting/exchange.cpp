@@ -14,6 +14,9 @@ namespace {
 // A peer that leaves more than this waiting to be served is cut off.
 constexpr std::size_t kLargestBacklog = 2 * std::size_t{FrameHeader::kLargestBody};
 
+// From here on, requests stay in the socket, where they hold up the peer.
+constexpr std::size_t kFullBacklog = kLargestBacklog / 8;
+
 std::size_t MemoryOf(const Frame& frame) { return 2 * sizeof(frame) + frame.body.size(); }
 
 }  // namespace
@@ -149,9 +152,11 @@ Exchange::Step Exchange::NextStep() {
 }
 
 void Exchange::Serve(Lock& lock, bool is_refused) {
+  const bool was_full = IsFull();
   Frame frame = std::move(backlog_.front());
   backlog_.pop_front();
   backlog_size_ -= MemoryOf(frame);
+  if (was_full && !IsFull() && !is_turn_taken_) SetWatched(true);
   --idle_workers_;
   HaveIdleWorkers(1);
   if (!backlog_.empty()) WakeWorker();
@@ -174,8 +179,9 @@ void Exchange::Watch(Lock& lock) {
   const bool is_readable =
       epoll_wait(poller_.get(), &event, 1, -1) == 1 && event.data.fd == link_.socket();
   lock.lock();
-  // The event has ended the watch. If someone else has the turn, he will begin it anew.
-  if (!is_readable || std::exchange(is_turn_taken_, true)) return;
+  // The event has ended the watch. If someone else has the turn, he will begin it anew; else
+  // whoever serves enough of a full backlog.
+  if (!is_readable || IsFull() || std::exchange(is_turn_taken_, true)) return;
   Read(lock, false);
   GiveTurnBack();
 }
@@ -216,6 +222,9 @@ bool Exchange::Deliver(Frame& frame) {
   }
   return backlog_size_ <= kLargestBacklog;
 }
+
+// Who waits for a reply has to read what comes before it.
+bool Exchange::IsFull() const { return callers_.empty() && backlog_size_ > kFullBacklog; }
 
 bool Exchange::TakeTurn() {
   if (std::exchange(is_turn_taken_, true)) return false;

@@ -74,6 +74,7 @@ class Exchange {
   void Watch(Lock& lock);
   void Read(Lock& lock, bool wait);
   bool Deliver(Frame& frame);
+  bool IsFull() const;
   bool TakeTurn();
   void GiveTurnBack();
   bool HaveIdleWorkers(std::uint32_t count);

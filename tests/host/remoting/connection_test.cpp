@@ -1,15 +1,19 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <fstream>
 #include <functional>
 #include <future>
+#include <latch>
 #include <numeric>
 #include <optional>
 #include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 #include <openssl/x509.h>
@@ -279,6 +283,49 @@ TEST_F(Connections, ANullServiceIsNone) {
   ObjectPtr<IRandomAccessIO> io;
   EXPECT_EQ(GetInterface(locator.get(), io), sFalse);
   EXPECT_THROW(GetInterfaceOrThrow<IRandomAccessIO>(locator.get()), GetInterfaceException);
+}
+
+// Else a peer with many threads would fill the memory, and be cut off for it.
+TEST_F(Connections, RequestsWaitInTheSocketWhileAllWorkersAreBusy) {
+  struct Busy : Implements<IServiceLocator> {
+    result_t GetInterface(iid_t, std::uint32_t, void**) override {
+      return done.wait(), eNoInterface;
+    }
+    std::latch done{1};
+  };
+  const auto busy = MakeObject<Busy>();
+  host.emplace();
+  server.emplace(*host, ends[0], ConnectionOptions{.services = busy, .most_threads = 1});
+  const struct {
+    FrameHeader header;
+    std::uint32_t service[2];
+  } call = {{.kind = FrameKind::kRequest,
+             .size = sizeof(call.service),
+             .code = remoting::kGetInterfaceMethod,
+             .handle = 1},
+            {IScheduler::Id, 0}};
+  ASSERT_EQ(write(ends[1], &call, sizeof(call)), ssize_t{sizeof(call)});
+
+  std::vector<char> frame(1 << 20);
+  const FrameHeader header{.kind = FrameKind::kRelease,
+                           .size = static_cast<std::uint32_t>(frame.size() - sizeof(header)),
+                           .handle = 99};
+  std::memcpy(frame.data(), &header, sizeof(header));
+  const auto has_room = [this](int milliseconds) {
+    pollfd end{ends[1], POLLOUT, 0};
+    return poll(&end, 1, milliseconds) == 1;
+  };
+  constexpr std::size_t kMost = 200 << 20;
+  std::size_t sent = 0;
+  while (sent < kMost && has_room(1000)) {
+    const std::size_t at = sent % frame.size();
+    const ssize_t size = send(ends[1], &frame[at], frame.size() - at, MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (size > 0) sent += static_cast<std::size_t>(size);
+  }
+  EXPECT_LT(sent, kMost);
+  busy->done.count_down();
+  EXPECT_TRUE(WaitFor([&] { return has_room(0); }));
+  close(ends[1]);
 }
 
 TEST_F(Connections, AfterTheEndEveryCallSaysSo) {
