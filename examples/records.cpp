@@ -1,6 +1,5 @@
 // Stores a record as XML, in a JSON file and as bytes, and restores it.
 #include <cstdio>
-#include <filesystem>
 #include <stdexcept>
 
 #include <oxu/host/explain.h>
@@ -34,7 +33,7 @@ int main() try {
 
   // Into a new file, which takes the place of an older one when it is whole: a process that is
   // killed leaves one of the two.
-  const auto path = std::filesystem::temp_directory_path() / "oxu-example-settings.json";
+  const auto path = host.data_folder() / "settings.json";
   host::NewFile file(host, path);
   ThrowIfFailed(host.Get<IJsonStorageFactory>()->CreateJsonStorage(file.io(), nullptr, root.Ref()));
   ThrowIfFailed(host.Get<IStorageSerializer>()->Serialize(anyptr_view_t(settings), root.get()));
@@ -52,7 +51,6 @@ int main() try {
     ThrowIfFailed(errors->GetErrorDescription(&reason));
     throw std::runtime_error(path.string() + ": " + text::ToUtf8Lossy(reason).c_str());
   }
-  std::filesystem::remove(path);
 
   // Into bytes, and back.
   const auto binary = host.Get<IBinarySerializer>();
