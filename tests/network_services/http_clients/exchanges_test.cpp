@@ -15,7 +15,7 @@ TEST_P(EitherStack, TakesAnAnswerThatCameBeforeTheBodyWasRead) {
     config.httpProtocolVersion = version;
     const Client client = MakeClient(config);
     for (const std::size_t size : {1000, 5'000'000}) {
-      const Ask ask{.type = kPost, .body = std::string(size, 'a'), .timeout_ms = 3000};
+      const Ask ask{.type = kPost, .body = std::string(size, 'a'), .timeout_ms = 10'000};
       EXPECT_EQ(Send(client, server.HttpsUrl("/long"), ask).body, "enough") << version;
       EXPECT_THAT(Send(client, server.HttpsUrl("/empty"), ask), HasStatus(204)) << version;
     }

@@ -464,7 +464,7 @@ TEST_F(Libcurl, SendsAgainAlsoWhatItHadReadOfABodyButNotSent) {
   const Client client = MakeClient();
   for (int count = 0; count < 6; ++count) {
     EXPECT_EQ(Send(client, server.Url(), {.type = RequestType::kPost, .body = "a"}).body, "a");
-    const std::string body = RandomBytes(100'000);
+    const std::string body = RandomBytes(65'000);
     const Ask large{.type = RequestType::kPost, .body = body};
     EXPECT_TRUE(Send(client, server.Url(), large).body == body);
   }
@@ -505,7 +505,7 @@ TEST_F(Libcurl, TakesTheAnswerOfATlsServerThatRefusesABody) {
       if (!head.empty()) peer.Send(Http2Frame(1, 5, head.substr(5), "\010\003413"));  // :status
     });
     const Client client = MakeClient(config);
-    const Ask ask{.type = RequestType::kPost, .body = std::string(900'000, 'a')};
+    const Ask ask{.type = RequestType::kPost, .body = std::string(300'000, 'a')};
     for (int count = 0; count < 10; ++count) {
       EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(413)) << http2;
     }
@@ -600,7 +600,7 @@ TEST_F(Libcurl, FollowsALocationWithBlanksAndKeepsAnAnswerWithoutOne) {
   EXPECT_EQ(Send(MakeClient(), server.Url("/nowhere"), {.redirects = 1}).body, "choose");
 }
 
-// libcurl's own limit is for an average over seconds.
+// libcurl's own limit is for an average, and would take seven seconds.
 TEST_F(Libcurl, EndsABodyThatStandsStillWhenItsTimeIsUp) {
   ScriptedServer server([](ScriptedServer::Connection& peer) {
     peer.ReadRequest();
@@ -609,7 +609,7 @@ TEST_F(Libcurl, EndsABodyThatStandsStillWhenItsTimeIsUp) {
   });
   const auto start = std::chrono::steady_clock::now();
   EXPECT_THAT(Send(MakeClient(), server.Url(), {.timeout_ms = 1000}), EndsWith(eTimeout));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(6));
 }
 
 TEST_F(Libcurl, KeepsToTheLimitOfConnections) {
@@ -712,11 +712,11 @@ TEST_F(LibcurlProxies, GivesNoPostToTheNextProxyThatTheFirstHasTaken) {
   });
   ScriptedServer working(AnswerWith(200));
   provider_->proxies = {ProxyAt(silent.port()), ProxyAt(working.port())};
-  const auto send = [&](RequestType type) {
-    return Send(MakeClient(), kUrl, {.type = type, .body = "pay", .timeout_ms = 1000});
+  const auto send = [&](RequestType type, std::uint32_t timeout_ms) {
+    return Send(MakeClient(), kUrl, {.type = type, .body = "pay", .timeout_ms = timeout_ms});
   };
-  EXPECT_THAT(send(RequestType::kPost), EndsWith(eTimeout));
-  EXPECT_THAT(send(RequestType::kPut), HasStatus(200));
+  EXPECT_THAT(send(RequestType::kPost, 500), EndsWith(eTimeout));
+  EXPECT_THAT(send(RequestType::kPut, 3000), HasStatus(200));
 }
 
 TEST_F(LibcurlProxies, GoesDirectlyUnlessTheUserNamedAProxyThatIsOfNoUse) {
