@@ -502,7 +502,12 @@ TEST_F(Libcurl, TakesTheAnswerOfATlsServerThatRefusesABody) {
       peer.Send(Http2Frame(8, 0, "\0\0\0\0"s, "\1\0\0\0"s));
       std::string head;
       while (!(head = ReadHttp2Frame(peer)).empty() && head[3] != 1) continue;
-      if (!head.empty()) peer.Send(Http2Frame(1, 5, head.substr(5), "\010\003413"));  // :status
+      if (head.empty()) return;
+      const std::string stream = head.substr(5), status = "\010\003413";
+      if (peer.number() % 2 == 0) return void(peer.Send(Http2Frame(1, 5, stream, status)));
+      const std::string with_length = status + "\017\015\0014";
+      peer.Send(Http2Frame(1, 4, stream, with_length) + Http2Frame(0, 1, stream, "nope") +
+                Http2Frame(7, 0, "\0\0\0\0"s, stream + "\0\0\0\0"s));  // and no more requests
     });
     const Client client = MakeClient(config);
     const Ask ask{.type = RequestType::kPost, .body = std::string(300'000, 'a')};
@@ -511,6 +516,20 @@ TEST_F(Libcurl, TakesTheAnswerOfATlsServerThatRefusesABody) {
     }
     tls.alpn = "h2";
     config.httpProtocolVersion = kHttp2;
+  }
+}
+
+// Neither a length nor the end of TLS tells that it is whole.
+TEST_F(Libcurl, TakesNoAnswerForWholeWhoseServerResetsTheConnection) {
+  ScriptedServer server(TlsWith(root_.Issue()), [](ScriptedServer::Connection& peer) {
+    if (!peer.ReadHead()) return;
+    peer.Send("HTTP/1.1 200 OK\r\n\r\nhalf");
+    peer.Reset();
+  });
+  const Client client = MakeClient();
+  const Ask ask{.type = RequestType::kPost, .body = std::string(900'000, 'a')};
+  for (int count = 0; count < 30; ++count) {
+    EXPECT_THAT(Send(client, server.Url(), ask), EndsWith(eUnexpectedNetworkError));
   }
 }
 

@@ -61,18 +61,20 @@ bool KnowsValidityErrors(const Request& request) {
 
 // A server that refuses a body answers and closes while we still send. libcurl gives up when a
 // write fails, with the answer unread: so a write passes for done until there is no more to read.
-// HTTP/2 marks the end of an answer, and there a reset is as good as an orderly end.
-template <bool kOverHttp2>
+// HTTP/2 marks the end of an answer, and there a reset is as good as an orderly end. Elsewhere half
+// an answer could pass for whole, as the failed write has taken the reset from the socket.
+template <bool kOverHttp2, bool kWriteFailed = false>
 long ReadBeforeGivingUp(BIO* bio, int operation, const char*, std::size_t size, int, long,
                         int result, std::size_t* done) {
   if (result > 0 || BIO_should_retry(bio)) return result;
   switch (operation) {
     case BIO_CB_WRITE | BIO_CB_RETURN:
+      BIO_set_callback_ex(bio, ReadBeforeGivingUp<kOverHttp2, true>);
       *done = size;
       return 1;
     case BIO_CB_READ | BIO_CB_RETURN:
       BIO_set_callback_ex(bio, nullptr);
-      return kOverHttp2 ? 0 : result;
+      return kOverHttp2 ? 0 : kWriteFailed ? -1 : result;
   }
   return result;
 }

@@ -421,9 +421,12 @@ bool Transfer::MayBeSentAgain() const {
   return latest_movement_ && !answered && request_.type != RequestType::kPost;
 }
 
-// Over HTTP/2 a server may answer and then end the stream, with the rest of our body unread. Of a
-// stream that ended well libcurl has nothing to say, though it can't go on.
+// Over HTTP/2 a server may answer and then end the stream or its connection, with the rest of our
+// body unread. Of a stream that ended well libcurl has nothing to say, though it can't go on.
 bool Transfer::IsAnsweredWithoutItsBody(int code) const {
+  if (answer_size_ && IsBrokenConnection(code)) {
+    return handles_.GetSize(CURLINFO_SIZE_DOWNLOAD_T) >= *answer_size_;
+  }
   return code == CURLE_HTTP2_STREAM && reads_until_stream_ends_ && head_ended_ &&
          error_text_.front() == '\0';
 }
