@@ -101,6 +101,7 @@ string_t RequestConnection::GetHttp2Identity() const {
 Step<bool> RequestConnection::JoinHttp2Session() {
   http2_identity_ = GetHttp2Identity();
   for (;;) {
+    waited_for_http2_session_ = false;
     Trace(tracer_, kTraceInfo) << "Get http2 session from cache";
     http2_ = client_.connections.http2_sessions().GetHttp2Session(target_.port(), target_.host(),
                                                                   http2_identity_);
@@ -125,6 +126,7 @@ Step<bool> RequestConnection::JoinHttp2Session() {
 
     Trace(tracer_, kTraceInfo) << "Got new pending http2 session for router "
                                << http2_.router().get();
+    waited_for_http2_session_ = true;
     try {
       const bool supported = co_await UntilStopped(http2_->ConnectFinished(), stop_);
       status = http2_->status();
@@ -156,8 +158,9 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
   const bool over_http2 = transport.IsHttp2();
   if (!transport.WasRefused()) {
     const bool ended = over_http2 ? Failed(http2_->status()) : connection_ != nullptr;
-    const bool was_idle = !kept_ && (over_http2 ? joined_http2_session_
-                                                : connection_ && connection_->IsReusedFromPool());
+    const bool was_idle =
+        !kept_ && (over_http2 ? joined_http2_session_ && !waited_for_http2_session_
+                              : connection_ && connection_->IsReusedFromPool());
     if (!ended || !MayRepeatLostRequest(was_idle)) return false;
   }
   if (over_http2) {

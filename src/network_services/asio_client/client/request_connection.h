@@ -105,8 +105,9 @@ class RequestConnection {
   int lost_connections_ = 0;               // before any byte of an answer
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   Http2Lease http2_;
-  oxu::string_t http2_identity_;       // under which others look for that session
-  bool joined_http2_session_ = false;  // one that another request has connected
+  oxu::string_t http2_identity_;           // under which others look for that session
+  bool joined_http2_session_ = false;      // one that another request has connected
+  bool waited_for_http2_session_ = false;  // it was new then
 };
 
 }  // namespace network_casablanca
