@@ -533,6 +533,31 @@ TEST_F(Libcurl, TakesNoAnswerForWholeWhoseServerResetsTheConnection) {
   }
 }
 
+// libcurl leaves HTTP/2 for NTLM once a server has asked for it. What that one said is no answer.
+TEST_F(Libcurl, TakesNoFirstStepOfALogOnForTheAnswer) {
+  ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  tls.alpn = "h2";
+  ScriptedServer server(tls, [](ScriptedServer::Connection& peer) {
+    if (peer.number() > 0) return void(peer.ReadHead());
+    peer.ReadUntil("SM\r\n\r\n");
+    peer.Send(Http2Frame(4, 0, std::string(4, '\0'), ""));
+    std::string head;
+    while (!(head = ReadHttp2Frame(peer)).empty() && head[3] != 1) continue;
+    // ":status: 401", "www-authenticate: NTLM", "content-length: 0"
+    if (!head.empty()) {
+      peer.Send(Http2Frame(1, 5, head.substr(5), "\010\003401\x0F\x2E\4NTLM\x0F\r\1" "0"));
+      peer.Send(Http2Frame(3, 0, head.substr(5), std::string(4, '\0')));  // it wants no body
+    }
+    while (!ReadHttp2Frame(peer).empty()) continue;
+  });
+  HttpClientConfig config = Config();
+  config.httpProtocolVersion = kHttp2;
+  const Ask ask{.type = RequestType::kPost,
+                .body = "pay",
+                .authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"}};
+  EXPECT_THAT(Send(MakeClient(config), server.Url(), ask), EndsWith(eUnexpectedNetworkError));
+}
+
 // It neither reads the rest of it nor ends the stream.
 TEST_F(Libcurl, TakesTheAnswerOfAnHttp2ServerThatLeavesABodyLying) {
   ScriptedServer::Tls tls = TlsWith(root_.Issue());

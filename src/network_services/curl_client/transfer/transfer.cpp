@@ -311,6 +311,7 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   // With the answer's last byte libcurl would stop reading, and so never hear that the server takes
   // more of our body, or no more of it.
   reads_until_stream_ends_ = request_.bodies.announced() > 0 && UsesHttp2();
+  answer_size_.reset();  // that of a log-on's first step
   handles_.Set(CURLOPT_IGNORE_CONTENT_LENGTH, reads_until_stream_ends_);
   latest_movement_ = Clock::now();
   if (tls_ && !on_kept_connection_) {
