@@ -7,10 +7,13 @@
 
 namespace oxu {
 
-// In gzip's wrapper, or in zlib's. For tests that link zlib.
-inline std::string Compress(std::string_view text, bool gzip = true) {
+// As zlib's window bits tell it.
+enum class Wrapper { kNone = -15, kZlib = 15, kGzip = 31 };
+
+// For tests that link zlib.
+inline std::string Compress(std::string_view text, Wrapper wrapper = Wrapper::kGzip) {
   z_stream stream{};
-  deflateInit2(&stream, 6, Z_DEFLATED, gzip ? 31 : 15, 8, Z_DEFAULT_STRATEGY);
+  deflateInit2(&stream, 6, Z_DEFLATED, static_cast<int>(wrapper), 8, Z_DEFAULT_STRATEGY);
   std::string packed(deflateBound(&stream, text.size()), 0);
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
   stream.avail_in = text.size();

@@ -1,32 +1,18 @@
 #include "format_recognizer/archives/archive_agents.h"
 
-#include <zlib.h>
-
 #include <oxu/runtime/value/crc32.h>
 
 #include <gtest/gtest.h>
 
 #include "agent_cases.h"
 #include "oxu/runtime/io/memory_io.h"
+#include "support/compress.h"
 
 namespace format_recognizer {
 namespace {
 
+using oxu::Compress;
 using oxu::Crc32Of;
-
-std::string Deflated(std::string data, int window_bits) {
-  z_stream stream{};
-  deflateInit2(&stream, 6, Z_DEFLATED, window_bits, 8, Z_DEFAULT_STRATEGY);
-  std::string packed = Zeros(deflateBound(&stream, data.size()));
-  stream.next_in = reinterpret_cast<Bytef*>(data.data());
-  stream.avail_in = data.size();
-  stream.next_out = reinterpret_cast<Bytef*>(packed.data());
-  stream.avail_out = packed.size();
-  deflate(&stream, Z_FINISH);
-  packed.resize(stream.total_out);
-  deflateEnd(&stream);
-  return packed;
-}
 
 // The name and the blanks of the checksum add up to 0541.
 std::string Tar(const std::string& checksum) {
@@ -118,9 +104,9 @@ TEST(EmbeddedArchiveAgent, Answers) {
       {"first of two", prefix + seven + rar4, kWhole, sOk, {{Archive7z, 80}}},
       {"first wanted", prefix + seven + rar4, kWhole, sOk, {{ArchiveRar, 80}}, {ArchiveRar}},
       {"gzip with a checksum", "x" + named + Le(Crc32Of(named), 2), kWhole, sOk, {{ArchiveGzip, 80}}},
-      {"short gzip", "x" + Deflated("short", 31), kWhole, sOk, {{ArchiveGzip, 80}}},
-      {"gzip of tar", "x" + Deflated(Tar("000541\0 "s) + prefix, 31), kWhole, sOk, {{ArchiveGzip, 80}}},
-      {"long gzip", "x" + Deflated(prefix, 31), kWhole, eNotMatched},
+      {"short gzip", "x" + Compress("short"), kWhole, sOk, {{ArchiveGzip, 80}}},
+      {"gzip of tar", "x" + Compress(Tar("000541\0 "s) + prefix), kWhole, sOk, {{ArchiveGzip, 80}}},
+      {"long gzip", "x" + Compress(prefix), kWhole, eNotMatched},
       {"may come", prefix, kPartial, eBufferTooSmall},
       {"too far", Repeated(prefix, 3) + rar4, kPartial, eNotMatched}});
 }
@@ -137,7 +123,7 @@ struct Entry {
 std::string Zip(const std::vector<Entry>& entries, bool zip64 = false) {
   std::string archive, directory;
   for (const auto& [name, content, style, given_extra] : entries) {
-    const std::string packed = style == Entry::kStored ? content : Deflated(content, -15);
+    const std::string packed = style == Entry::kStored ? content : Compress(content, oxu::Wrapper::kNone);
     std::string sizes = Le(packed.size(), 4) + Le(content.size(), 4), descriptor, extra = given_extra;
     if (style == Entry::kDescriptor) descriptor = "PK\7\x08...." + sizes;
     if (style == Entry::kLongDescriptor) descriptor = "PK\7\x08...." + Le(packed.size(), 8) + Le(content.size(), 8);

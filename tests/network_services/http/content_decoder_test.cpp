@@ -30,8 +30,8 @@ TEST(ContentDecoder, GivesTheSameHoweverTheInputIsCut) {
   const std::string packed = Compress(text);
   std::string damaged = packed;
   damaged[damaged.size() - 6] ^= 1;  // the checksum
-  const std::string wrapped = Compress(text, false);
-  const std::string bare = wrapped.substr(2, wrapped.size() - 6);
+  const std::string wrapped = Compress(text, Wrapper::kZlib);
+  const std::string bare = Compress(text, Wrapper::kNone);
   const struct {
     const char *name, *coding;
     std::string input;
