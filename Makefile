@@ -4,11 +4,12 @@
 # make fuzz    feeds the readers of outside bytes with made-up ones, each for FUZZ_SECONDS
 
 SANITIZE ?=
+CMAKE_FLAGS ?=
 FUZZ_SECONDS ?= 5
 BENCH ?= *
 BUILD := build/$(or $(SANITIZE),release)
 FILE ?= build/download
-CONFIGURE := cmake -S . -B $(BUILD) -G Ninja -DSANITIZE=$(SANITIZE)
+CONFIGURE := cmake -S . -B $(BUILD) -G Ninja -DSANITIZE=$(SANITIZE) $(CMAKE_FLAGS)
 
 run:
 	scripts/install-dependencies build

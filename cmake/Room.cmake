@@ -10,7 +10,7 @@
 if(NOT PROJECT_IS_TOP_LEVEL) # whatever the project around this one warns of
   set(OXU_WARNINGS -w)
 elseif(NOT FUZZ) # those of g++ count
-  set(OXU_WARNINGS -Wall -Wextra -Wpedantic -Werror)
+  set(OXU_WARNINGS -Wall -Wextra -Wpedantic) # errors where CMAKE_COMPILE_WARNING_AS_ERROR is on
 endif()
 
 # Sets `root` to an include folder in which this folder alone is found, as `path`.

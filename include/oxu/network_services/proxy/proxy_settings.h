@@ -25,11 +25,6 @@ class Password : public oxu::wstring_t {
     oxu::wstring_t::operator=(other);
     return *this;
   }
-  // Between two of these the comparisons of the base are ambiguous.
-  template <std::same_as<Password> Same>
-  friend bool operator==(const Same& a, const Same& b) {
-    return oxu::wstring_view_t(a) == oxu::wstring_view_t(b);
-  }
 
  private:
   void Wipe() {

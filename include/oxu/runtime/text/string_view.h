@@ -121,14 +121,33 @@ class ReadableText {
   constexpr bool ends_with(Char ch) const { return standard().ends_with(ch); }
   constexpr bool ends_with(View suffix) const { return standard().ends_with(suffix); }
 
-  template <TextOf<Char> Other>
-  friend constexpr bool operator==(const Self& a, const Other& b) {
-    const View left(a), right(b);
-    return left.size() == right.size() && std::equal(left.begin(), left.end(), right.begin());
+  // Two of a class derived from Self, such as a password, compare as two of Self: a template would
+  // take them either way round, which compilers call ambiguous.
+  friend constexpr bool operator==(const Self& a, const Self& b) { return Equal(a, b); }
+  friend constexpr std::strong_ordering operator<=>(const Self& a, const Self& b) {
+    return Order(a, b);
   }
   template <TextOf<Char> Other>
+    requires(!std::derived_from<Other, Self>)
+  friend constexpr bool operator==(const Self& a, const Other& b) {
+    return Equal(a, b);
+  }
+  template <TextOf<Char> Other>
+    requires(!std::derived_from<Other, Self>)
   friend constexpr std::strong_ordering operator<=>(const Self& a, const Other& b) {
-    const StandardView left = a, right = View(b);
+    return Order(a, b);
+  }
+
+ private:
+  constexpr const Self& self() const { return static_cast<const Self&>(*this); }
+  constexpr StandardView standard() const { return *this; }
+  static constexpr std::size_t Found(std::size_t position) { return std::min(position, npos); }
+
+  static constexpr bool Equal(View a, View b) {
+    return a.size() == b.size() && std::equal(a.begin(), a.end(), b.begin());
+  }
+  static constexpr std::strong_ordering Order(View a, View b) {
+    const StandardView left = a, right = b;
     if constexpr (sizeof(Char) == 1) return left <=> right;
     // The standard comparison goes unit by unit; what is equal is passed over word by word.
     constexpr std::size_t kStep = 8 / sizeof(Char);
@@ -142,11 +161,6 @@ class ReadableText {
     }
     return left.size() <=> right.size();
   }
-
- private:
-  constexpr const Self& self() const { return static_cast<const Self&>(*this); }
-  constexpr StandardView standard() const { return *this; }
-  static constexpr std::size_t Found(std::size_t position) { return std::min(position, npos); }
 };
 
 template <class Char>
