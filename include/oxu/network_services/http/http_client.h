@@ -69,6 +69,10 @@ struct CertificateView {
 };
 
 // Has the last word on a server's chain, whose first entry is the server's own certificate.
+//
+// It runs on the thread that drives the transfers: until it returns, all other requests of the
+// factory stand still. So it must answer at once, from what it knows, and will deadlock if it waits
+// for a request. To let a user decide, refuse; ask the user; then send the request again.
 struct ICertificateHandler : oxu::Interface<0x539741C8> {
   // Exactly sOk accepts it.
   virtual oxu::result_t ValidateCertificateChain(const CertificateRequestView& request,

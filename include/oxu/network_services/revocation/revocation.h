@@ -53,7 +53,8 @@ struct IRevocationCheckCallback : oxu::Interface<0xE79832EC> {
 };
 
 // A running check. The waits return once the callback has; WaitFor answers sFalse when the time is
-// up. After Cancel the callback hears eCancelled, unless the outcome was known.
+// up. After Cancel the callback hears eCancelled, unless the outcome was known; a download that has
+// begun goes on, for others need it too.
 using IAsyncRequest = oxu::ITaskHandle;
 
 // When these answer a failure, nothing was started and the callback is never called. No argument
