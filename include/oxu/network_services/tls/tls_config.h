@@ -126,8 +126,8 @@ struct CertificateBlob {
 };
 
 // Who decides whether a server's chain is trusted. A client's certificate handler has the last
-// word. Like the host's trust service it is asked on the thread that drives the transfers, and holds
-// up all other requests until it answers: ICertificateHandler says how to ask a user.
+// word. Like the host's trust service it is asked on the thread that drives the transfers, and all
+// other requests stand still until it answers: ICertificateHandler says how to ask a user.
 enum ServerAuthenticationStrategy : std::uint32_t {
   kUseCaCertificates = 0,
   // The same while CA certificates are given. Without any, EVERY server is accepted.
