@@ -5,6 +5,7 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/thread_pool.hpp>
 
+#include <latch>
 #include <thread>
 #include <vector>
 
@@ -21,14 +22,21 @@ namespace {
 constexpr int kThreads = 8;
 constexpr int kTasks = 1'000'000;
 
-template <class Submit>
-void SubmitTasks(int feeders, Submit submit) {
+// The feeders outlive their tasks, as oneTBB asks.
+template <class Submit, class Wait>
+void RunTasks(int feeders, Submit submit, Wait wait) {
+  std::latch submitted(feeders), done(1);
   std::vector<std::jthread> threads;
   for (int i = 0; i < feeders; ++i) {
-    threads.emplace_back([feeders, submit] {
+    threads.emplace_back([&, submit] {
       for (int task = 0; task < kTasks / feeders; ++task) submit();
+      submitted.count_down();
+      done.wait();
     });
   }
+  submitted.wait();
+  wait();
+  done.count_down();
 }
 
 struct EmptyTask : oxu::Implements<oxu::IRunnable> {
@@ -49,8 +57,8 @@ void TasksThroughThreadPool1(benchmark::State& state) {
     pool->Init(&params, nullptr);
     const auto task = oxu::MakeObject<EmptyTask>();
     for (auto _ : state) {
-      SubmitTasks(state.range(0), [&] { pool->AddTask(task.get(), 0); });
-      pool->WaitForAllTasks();
+      RunTasks(
+          state.range(0), [&] { pool->AddTask(task.get(), 0); }, [&] { pool->WaitForAllTasks(); });
     }
   }
   services.locator->Set(oxu::IThreadManager::Id, 0, nullptr);
@@ -65,8 +73,8 @@ BENCHMARK(TasksThroughThreadPool1)
 void TasksThroughAsio(benchmark::State& state) {
   for (auto _ : state) {
     boost::asio::thread_pool pool(kThreads);
-    SubmitTasks(state.range(0), [&pool] { boost::asio::post(pool, [] {}); });
-    pool.join();
+    RunTasks(
+        state.range(0), [&] { boost::asio::post(pool, [] {}); }, [&] { pool.join(); });
   }
   state.SetItemsProcessed(state.iterations() * kTasks);
 }
@@ -76,8 +84,9 @@ void TasksThroughTbb(benchmark::State& state) {
   tbb::task_arena arena(kThreads);
   tbb::task_group group;
   for (auto _ : state) {
-    SubmitTasks(state.range(0), [&] { arena.enqueue(group.defer([] {})); });
-    arena.execute([&] { group.wait(); });
+    RunTasks(
+        state.range(0), [&] { arena.enqueue(group.defer([] {})); },
+        [&] { arena.execute([&] { group.wait(); }); });
   }
   state.SetItemsProcessed(state.iterations() * kTasks);
 }
