@@ -11,8 +11,8 @@ namespace {
 constexpr std::uint16_t kFlagResponse = 0x8000;
 constexpr std::uint16_t kFlagRecursionDesired = 0x0100;
 constexpr std::uint16_t kResponseCodeMask = 0x000F;
-constexpr std::uint16_t kServerFailure = 2;
-constexpr std::uint16_t kNotImplemented = 4;
+constexpr std::uint16_t kNoError = 0;
+constexpr std::uint16_t kNameError = 3;
 
 constexpr std::uint16_t kTypeA = 1;
 constexpr std::uint16_t kTypeAaaa = 28;
@@ -44,6 +44,7 @@ class DnsMessageReader {
 
 struct DnsHeader {
   std::uint16_t id;
+  std::uint16_t response_code;
   std::uint16_t questions;
   std::uint16_t answers;
 };
@@ -56,8 +57,8 @@ std::optional<DnsHeader> ReadDnsHeader(DnsMessageReader& reader) {
   header.answers = reader.Read<std::uint16_t>();
   reader.Take(4);  // the sizes of the two sections that are never read
 
-  const std::uint16_t code = flags & kResponseCodeMask;
-  if (!(flags & kFlagResponse) || code == kServerFailure || code == kNotImplemented) return {};
+  header.response_code = flags & kResponseCodeMask;
+  if (!(flags & kFlagResponse)) return {};
   return header;
 }
 
@@ -137,11 +138,15 @@ std::optional<DnsAnswer> ParseDnsAnswer(DnsMessage message) {
     DnsMessageReader reader(message);
     const std::optional<DnsHeader> header = ReadDnsHeader(reader);
     if (!header) return {};
+    const bool no_such_name = header->response_code == kNameError;
+    if (header->response_code != kNoError && !no_such_name) return {};
     for (std::uint16_t left = header->questions; left > 0; --left) {
       SkipDnsName(reader);
       reader.Take(4);  // type and class
     }
-    return ReadDnsAnswerRecords(reader, header->answers);
+    std::optional<DnsAnswer> answer = ReadDnsAnswerRecords(reader, header->answers);
+    if (answer) answer->no_such_name = no_such_name;
+    return answer;
   } catch (const BufferOverflow&) {
     return {};
   }

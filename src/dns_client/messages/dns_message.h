@@ -42,17 +42,17 @@ struct DnsQuery {
 [[nodiscard]] bool WriteDnsQuery(DnsQuery& query, QueryType type, std::uint16_t id,
                                  oxu::string_view_t host);
 
-// Nothing for a query, and for the answer of a server that failed or can't do what was asked.
-// Raises BufferOverflow for less than a header.
+// Of any answer; nothing for a query. Raises BufferOverflow for less than a header.
 std::optional<std::uint16_t> PeekDnsQueryId(DnsMessage message);
 
 struct DnsAnswer {
   oxu::vector_t<oxu::ip_t> addresses;  // in the order of their records
   std::uint32_t ttl = kEndlessTtl;     // the smallest of these records
+  bool no_such_name = false;
 };
 
-// Nothing for what PeekDnsQueryId refuses and for a malformed message. An unknown name is an answer
-// without addresses.
+// Nothing for a query, for a malformed message, and when the server has failed or refuses to
+// answer.
 std::optional<DnsAnswer> ParseDnsAnswer(DnsMessage message);
 
 }  // namespace dns_client

@@ -74,7 +74,11 @@ Step<bool> AsyncHostResolverConfigLogic::IsBlockingDetected(CancellationToken to
   Trace(parts_.tracer, kTraceInfo) << kConfigLogicTag << "IsBlockingDetected task";
   const bool has_servers = !doh_servers_.empty() || !udp_servers_.empty();
   if (config_.hostName.empty() || white_list_.empty() || !has_servers) co_return false;
-  if (now_() >= verdict_expires_) verdict_ = RunCheck();
+  // Looking at the servers shows whether it is still the same network.
+  Guarded(parts_.tracer, kConfigLogicTag, [&] { parts_.watcher->GetDnsServers(); });
+  const std::uint32_t network = parts_.udp->networks();
+  const bool moved = std::exchange(verdict_network_, network) != network;
+  if (moved || now_() >= verdict_expires_) verdict_ = RunCheck();
   const Task<bool> verdict = UntilStopped(verdict_, token);
   co_return co_await verdict;
 }
@@ -88,8 +92,7 @@ Task<bool> AsyncHostResolverConfigLogic::RunCheck() {
     const DnsServerSource servers = parts_.watcher->GetSource();
     const TimeLimit limit = kCheckTimeoutMs;
     const SingleResolveResults answers =
-        co_await parts_.udp->AsyncResolve(config_.hostName, servers, parts_.stop.GetToken(),
-                                          DnsResolveStrategy::WaitFirstIp4AndIp6, limit);
+        co_await parts_.udp->AsyncResolve(config_.hostName, servers, parts_.stop.GetToken(), limit);
     const vector_t<ip_t> addresses = MergeResolveResults(answers).addresses;
     blocked = std::ranges::find_first_of(addresses, white_list_) == addresses.end();
   } catch (...) {

@@ -16,7 +16,7 @@ namespace dns_client {
 struct ResolverParts {
   oxu::ObjectPtr<oxu::ITracer> tracer;
   std::shared_ptr<oxu::IIoContextProvider> io;
-  std::shared_ptr<const DnsServerListWatcher> watcher;
+  std::shared_ptr<DnsServerListWatcher> watcher;
   std::shared_ptr<AsyncDnsClientImpl> udp;
   DohResolverFactory doh;
   oxu::CancellationSource stop;  // at the client's end
@@ -61,6 +61,7 @@ class AsyncHostResolverConfigLogic
 
   oxu::Task<bool> verdict_;  // one check serves all who ask while it runs
   Time verdict_expires_ = Time::min();
+  std::uint32_t verdict_network_ = 0;
   std::optional<ProxyMultiDohClient> alternative_;
 };
 

@@ -17,12 +17,13 @@ constexpr std::uint32_t kResolveHostTimeoutMs = 6000;
 constexpr std::string_view kDisableIpv6Flag = "DnsClient.Config.DisableIpv6";
 
 ResolverParts MakeParts(IServiceLocator* locator, ITracer* tracer) {
-  const ObjectPtr<IAsyncDnsClientCache> cache = CreateAsyncDnsClientCache(locator, tracer);
   const std::shared_ptr<IIoContextProvider> io = CreateIoContextThreadPool(locator, u"dns");
+  const auto udp =
+      std::make_shared<AsyncDnsClientImpl>(tracer, io, CreateAsyncDnsClientCache(locator, tracer));
   return {ObjectPtr(tracer),
           io,
-          std::make_shared<DnsServerListWatcher>(locator, tracer, cache),
-          std::make_shared<AsyncDnsClientImpl>(tracer, io, cache),
+          std::make_shared<DnsServerListWatcher>(locator, tracer, udp),
+          udp,
           DohResolverFactory(locator, tracer, io),
           CancellationSource()};
 }

@@ -9,7 +9,6 @@
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 #include "oxu/threading/io_context/timers.h"
-#include "platform/resolver/datagram_socket.h"
 #include "platform/resolver/hosts_file.h"
 
 namespace dns_client {
@@ -20,13 +19,6 @@ namespace {
 
 // How long the first in the line waits before it looks for free descriptors again.
 constexpr std::uint64_t kDescriptorPauseMs = 10;
-
-// Half of the descriptors are left to the rest of the process. A resolve that is alone may try
-// with whatever there is.
-bool MayOpenSockets(std::size_t count) {
-  const std::size_t open = UdpSocket::Count();
-  return open == 0 || open + count <= platform::MostDescriptors() / 2;
-}
 
 }  // namespace
 
@@ -122,8 +114,8 @@ Step<DnsResolveResult> AsyncDnsClientImpl::ResolveAndCache(const string_t& host,
                                                            const DnsServerSource& servers,
                                                            CancellationToken token,
                                                            TimeLimit timeout) {
-  const SingleResolveResults answers =
-      co_await AsyncResolve(host, servers, token, DnsResolveStrategy::WaitFirstIp4AndIp6, timeout);
+  const std::uint32_t network = networks_;
+  const SingleResolveResults answers = co_await AsyncResolve(host, servers, token, timeout);
   DnsResolveResult merged = MergeResolveResults(answers);
   if (merged.addresses.empty()) {
     Trace(tracer_, kTraceError) << "No data received";
@@ -132,19 +124,24 @@ Step<DnsResolveResult> AsyncDnsClientImpl::ResolveAndCache(const string_t& host,
   Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' completed. Merged ["
                              << AddressList(merged.addresses) << "] with ttl " << merged.ttl
                              << " sec";
-  if (cache_) cache_->AddToCache(host, merged);
+  if (cache_) {
+    cache_->AddToCache(host, merged);
+    if (networks_ != network) cache_->ClearCache();
+  }
   co_return merged;
+}
+
+void AsyncDnsClientImpl::ForgetAnswers() {
+  ++networks_;
+  if (cache_) cache_->ClearCache();
 }
 
 Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host,
                                                             const DnsServerSource& servers,
                                                             CancellationToken token,
-                                                            DnsResolveStrategy strategy,
                                                             TimeLimit timeout) {
   Trace(tracer_, kTraceInfo) << "AsyncResolve impl: " << host << " servers " << servers().size()
-                             << " with timeout " << timeout.value_or(0) << " dnsResolveStrategy "
-                             << (strategy == DnsResolveStrategy::WaitAll ? "WaitAll"
-                                                                         : "WaitFirstIp4AndIp6");
+                             << " with timeout " << timeout.value_or(0);
   if (token.IsStopRequested()) throw ResultCodeException(eCancelled);
   if (std::optional<DnsResolveResult> numeric = ResolveNumericHost(host)) {
     Trace(tracer_, kTraceInfo) << "ResolveAsync: input is numeric host " << host;
@@ -157,7 +154,7 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host
   ResolveLimit limit(std::move(token));
   limit.StartTimer(*io_, tracer_, timeout);
   try {
-    co_return co_await AskServers(host, servers, limit.GetToken(), strategy);
+    co_return co_await AskServers(host, servers, limit.GetToken());
   } catch (...) {
     limit.RaiseFailure();
   }
@@ -165,14 +162,14 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host
 
 Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
                                                           const DnsServerSource& servers,
-                                                          CancellationToken token,
-                                                          DnsResolveStrategy strategy) {
+                                                          CancellationToken token) {
   Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
                              << AddressList(servers());
   SingleResolveResults results;
   for (bool again = true; again;) {
-    const std::shared_ptr<DnsResolveRequest> request =
-        co_await MakeRequest(host, servers, token, strategy);
+    const auto request = std::make_shared<DnsResolveRequest>(tracer_, io_, host, servers, token,
+                                                             socket_callback_.get());
+    co_await Start(*request, token);
     const auto running = running_.insert(running_.end(), request.get());
     const ScopeGuard ended([this, running] { running_.erase(running); });
     results = co_await request->Run();
@@ -190,25 +187,13 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
   co_return results;
 }
 
-Step<std::shared_ptr<DnsResolveRequest>> AsyncDnsClientImpl::MakeRequest(
-    const string_t& host, const DnsServerSource& servers, CancellationToken token,
-    DnsResolveStrategy strategy) {
+Step<> AsyncDnsClientImpl::Start(DnsResolveRequest& request, CancellationToken token) {
   const WaitingLine::Place place(line_);
   co_await place.Wait(*io_, token);
   while (!token.IsStopRequested()) {
-    if (MayOpenSockets(2 * servers().size())) {
-      try {
-        co_return std::make_shared<DnsResolveRequest>(tracer_, io_, host, servers, token, strategy,
-                                                      socket_callback_.get());
-      } catch (...) {
-        if (ResultOf(std::current_exception()) != eInsufficientResources) {
-          TraceCurrentException(tracer_, nullptr);
-          throw;
-        }
-      }
-    }
-    for (DnsResolveRequest* const request : running_) {
-      if (request->GiveWay()) break;
+    if (request.AskNextServer()) co_return;
+    for (DnsResolveRequest* const other : running_) {
+      if (other->GiveWay()) break;
     }
     co_await SleepUntil(*io_, Deadline(kDescriptorPauseMs), token);
   }

@@ -1,6 +1,7 @@
 // Resolving with queries of our own, over UDP.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <list>
 #include <memory>
@@ -24,20 +25,17 @@ using DnsServers = oxu::vector_t<oxu::ip_endpoint_t>;
 DnsServers ToDnsServerEndpoints(oxu::range_t<const oxu::ip_t*> addresses);
 DnsServers ToDnsServerEndpoints(const oxu::vector_t<DnsServerAddress>& servers);
 
-// Where a resolve takes its servers from. It is asked again whenever queries are repeated, for a
-// change of network may bring others.
+// Where a resolve takes its servers from, in the order in which they are asked. It is looked at
+// again while they are silent, for a change of network may bring others.
 using DnsServerSource = std::function<DnsServers()>;
 
 DnsServerSource Always(DnsServers servers);
 
-enum class DnsResolveStrategy {
-  WaitFirstIp4AndIp6,  // the first answer of a family, even an empty one, ends its other queries
-  WaitAll,
-};
-
+// What one server knows of one address family.
 struct SingleResolveResult {
   DnsResolveResult result;
   oxu::ip_endpoint_t server;
+  bool no_such_name = false;  // in either family
 };
 using SingleResolveResults = std::vector<SingleResolveResult>;
 
@@ -62,18 +60,24 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
   // Before the first resolve.
   void SetSocketCallback(IDnsSocketCallback* callback);
 
-  // From any thread: the addresses of a local name, the cached result, or else the merged first
-  // answers, which are then cached. Fails with eNotFound when they have no address.
+  // From any thread: the addresses of a local name, the cached result, or else the merged answers,
+  // which are then cached. Fails with eNotFound when they have no address.
   oxu::Task<DnsResolveResult> ResolveAsync(const oxu::string_t& host, DnsServerSource servers,
                                            std::uint32_t cache_mode, oxu::CancellationToken token,
                                            TimeLimit timeout);
 
-  // On the I/O thread, past the cache: the answers that came before the end, those for IPv4 first.
-  // Without any it raises eNotFound, or eCancelled after the token has stopped.
+  // On the I/O thread, past the cache: what the first server that answers has said before the end,
+  // for IPv4 first. Without an answer it raises eNotFound, or eCancelled after the token has
+  // stopped.
   oxu::Step<SingleResolveResults> AsyncResolve(const oxu::string_t& host,
                                                const DnsServerSource& servers,
-                                               oxu::CancellationToken token,
-                                               DnsResolveStrategy strategy, TimeLimit timeout);
+                                               oxu::CancellationToken token, TimeLimit timeout);
+
+  // From any thread, at a change of network: clears the cache, also of the answers to resolves that
+  // are under way.
+  void ForgetAnswers();
+  // How often that has been.
+  std::uint32_t networks() const { return networks_; }
 
  private:
   oxu::Step<DnsResolveResult> ResolveAndCache(const oxu::string_t& host,
@@ -81,19 +85,16 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
                                               oxu::CancellationToken token, TimeLimit timeout);
   oxu::Step<SingleResolveResults> AskServers(const oxu::string_t& host,
                                              const DnsServerSource& servers,
-                                             oxu::CancellationToken token,
-                                             DnsResolveStrategy strategy);
+                                             oxu::CancellationToken token);
   // Waits until there are descriptors for its sockets. Resolves that have had theirs for long
   // without an answer have to give them up.
-  oxu::Step<std::shared_ptr<DnsResolveRequest>> MakeRequest(const oxu::string_t& host,
-                                                            const DnsServerSource& servers,
-                                                            oxu::CancellationToken token,
-                                                            DnsResolveStrategy strategy);
+  oxu::Step<> Start(DnsResolveRequest& request, oxu::CancellationToken token);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
   const oxu::ObjectPtr<IAsyncDnsClientCache> cache_;
   oxu::ObjectPtr<IDnsSocketCallback> socket_callback_;
+  std::atomic<std::uint32_t> networks_ = 0;
   WaitingLine line_;                       // for descriptors
   std::list<DnsResolveRequest*> running_;  // the oldest first; changed on the I/O thread
 };

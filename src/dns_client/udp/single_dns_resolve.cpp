@@ -91,7 +91,7 @@ SingleResolveResult SingleDnsResolve::Parse(DnsMessage message) const {
   Trace(tracer_, kTraceDebug) << "AsyncRead: received addresses: ["
                               << AddressList(answer->addresses) << "] from " << server_ << " for '"
                               << question.host << "' query " << question.family();
-  return {{std::move(answer->addresses), answer->ttl}, server_};
+  return {{std::move(answer->addresses), answer->ttl}, server_, answer->no_such_name};
 }
 
 }  // namespace dns_client

@@ -30,8 +30,6 @@ class SingleDnsResolve {
                    oxu::CancellationToken token, IDnsSocketCallback* callback);
   ~SingleDnsResolve();
 
-  const std::shared_ptr<const Question>& question() const { return question_; }
-
   // Sends the query, and waits for as long as the token lets it. Raises eInvalidResult for a
   // malformed answer, and for the second datagram that is not the answer.
   oxu::Step<SingleResolveResult> Run();

@@ -32,6 +32,10 @@ std::shared_ptr<udp::socket> Open(IIoContextProvider& io) {
 
 }  // namespace
 
+bool UdpSocket::HasRoomFor(std::size_t count) {
+  return count_ == 0 || count_ + count <= platform::MostDescriptors() / 2;
+}
+
 UdpSocket::UdpSocket(IIoContextProvider& io, CancellationToken token)
     : token_(std::move(token)), socket_(Open(io)), on_stop_(token_, [this] {
         boost::asio::dispatch(socket_->get_executor(), [socket = socket_] {

@@ -21,8 +21,9 @@ namespace dns_client {
 // BoostErrorCodeException, among them a port that turns out to be closed.
 class UdpSocket {
  public:
-  // Of the whole process, on any thread.
-  static std::size_t Count() { return count_; }
+  // On any thread. Half of the process's descriptors are left to the rest of it. While there are no
+  // such sockets, one may try with whatever there is.
+  static bool HasRoomFor(std::size_t count);
 
   // Raises eInsufficientResources when the process has no free descriptor.
   UdpSocket(oxu::IIoContextProvider& io, oxu::CancellationToken token);

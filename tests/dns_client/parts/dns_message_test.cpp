@@ -56,7 +56,7 @@ TEST(ParseDnsAnswer, GivesTheAddressesAndTheirSmallestTtl) {
   ASSERT_TRUE(answer);
   EXPECT_THAT(ToString(answer->addresses), ElementsAre("192.0.2.7", "2001:db8::1:2"));
   EXPECT_EQ(answer->ttl, 200u);
-  EXPECT_EQ(PeekDnsQueryId(Bytes(kAnswer)), 0x3412);
+  EXPECT_FALSE(answer->no_such_name);
 }
 
 TEST(ParseDnsAnswer, TakesAnUnknownNameForAnAnswerWithoutAddresses) {
@@ -64,6 +64,7 @@ TEST(ParseDnsAnswer, TakesAnUnknownNameForAnAnswerWithoutAddresses) {
   ASSERT_TRUE(answer);
   EXPECT_TRUE(answer->addresses.empty());
   EXPECT_EQ(answer->ttl, kEndlessTtl);
+  EXPECT_TRUE(answer->no_such_name);
 }
 
 TEST(ParseDnsAnswer, RefusesWhatIsNoSoundAnswer) {
@@ -72,6 +73,7 @@ TEST(ParseDnsAnswer, RefusesWhatIsNoSoundAnswer) {
       {"a query", Changed(2, 0x01)},
       {"server failure", Changed(3, 2)},
       {"not implemented", Changed(3, 4)},
+      {"refused", Changed(3, 5)},
       {"more records than there are", Changed(6, 1)},
       {"an A record of 16 bytes", Changed(last_record + 3, 1)},
       {"another class", Changed(last_record + 5, 3)},
@@ -81,6 +83,12 @@ TEST(ParseDnsAnswer, RefusesWhatIsNoSoundAnswer) {
   for (std::size_t size = 0; size < kAnswer.size(); ++size) {
     EXPECT_FALSE(ParseDnsAnswer(Bytes(kAnswer.substr(0, size)))) << size;
   }
+}
+
+TEST(PeekDnsQueryId, KnowsAnyAnswer) {
+  EXPECT_EQ(PeekDnsQueryId(Bytes(kAnswer)), 0x3412);
+  EXPECT_EQ(PeekDnsQueryId(Bytes(Changed(3, 2))), 0x3412);
+  EXPECT_FALSE(PeekDnsQueryId(Bytes(Changed(2, 0x01))));
   EXPECT_THROW(PeekDnsQueryId(Bytes(kAnswer.substr(0, 11))), BufferOverflow);
 }
 

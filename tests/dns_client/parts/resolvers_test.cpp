@@ -81,7 +81,7 @@ TEST_F(UdpClientTest, NeedsNoServerForSomeHosts) {
   EXPECT_EQ(Outcome(Resolve("10.0.0.1", {})), "Operation cancelled");
 }
 
-// None of these has a time limit, so none may wait.
+// None of these has a time limit, so none may wait for another datagram.
 TEST_F(UdpClientTest, BearsStrangersAndOneDatagramThatIsNotTheAnswer) {
   const struct {
     const char* host;
@@ -100,8 +100,7 @@ TEST_F(UdpClientTest, BearsStrangersAndOneDatagramThatIsNotTheAnswer) {
          return Datagrams{{query.Answer({"203.0.113.1"}), true}, {"x", true}, {"x", true}};
        },
        "192.0.2.1"},
-      {"two-failures",
-       [](const ReceivedQuery& query) { return Datagrams(2, {query.Answer({}, 0, 2)}); },
+      {"failure", [](const ReceivedQuery& query) { return Datagrams{{query.Answer({}, 0, 2)}}; },
        "Not found"},
       {"short", [](const ReceivedQuery&) { return Datagrams{{"x"}}; }, "Not found"},
       {"cut",
@@ -120,13 +119,83 @@ TEST_F(UdpClientTest, BearsStrangersAndOneDatagramThatIsNotTheAnswer) {
   }
 }
 
-TEST_F(UdpClientTest, HearsAGoodServerBesideSilentAndDeadOnes) {
+TEST_F(UdpClientTest, GoesOnToTheNextServerOnlyFromOneThatFailsOrIsSilent) {
+  // What the first server says to its nth query for one family.
+  using Script = Datagrams (*)(const ReceivedQuery&, int time);
+  const struct {
+    const char* what;
+    Script first;
+    const char* outcome;
+    std::size_t second_queries;
+    std::uint64_t at_least_ms;
+  } cases[] = {
+      {"knows it", [](auto& query, int) { return Datagrams{{query.Answer({"192.0.2.1"})}}; },
+       "192.0.2.1", 0, 0},
+      {"knows that there is none",
+       [](auto& query, int) { return Datagrams{{query.Answer({}, 0, 3)}}; }, "Not found", 0, 0},
+      {"fails for IPv6",
+       [](auto& query, int) {
+         return Datagrams{{query.Answer({"192.0.2.1"}, 300, query.ipv6 ? 2 : 0)}};
+       },
+       "192.0.2.1", 0, 0},
+      {"fails for IPv6 and knows that there is none",
+       [](auto& query, int) { return Datagrams{{query.Answer({}, 0, query.ipv6 ? 2 : 3)}}; },
+       "Not found", 0, 0},
+      {"knows no IPv6 address, and is slow with the other",
+       [](auto& query, int time) {
+         return query.ipv6 || time == 5 ? Datagrams{{query.Answer({"192.0.2.1"})}} : Datagrams();
+       },
+       "192.0.2.1", 0, 4000},
+      {"refuses", [](auto& query, int) { return Datagrams{{query.Answer({}, 0, 5)}}; }, "192.0.2.2",
+       2, 0},
+      {"fails for IPv4",
+       [](auto& query, int) { return Datagrams{{query.Answer({}, 0, query.ipv6 ? 0 : 2)}}; },
+       "192.0.2.2", 2, 0},
+      {"is silent", [](auto&, int) { return Datagrams(); }, "192.0.2.2", 2, 1000}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.what);
+    std::map<bool, int> times;
+    const ScriptedDnsServer first(
+        [&](const ReceivedQuery& query) { return test.first(query, ++times[query.ipv6]); });
+    const ScriptedDnsServer second(AnswerWith({"192.0.2.2"}));
+    const Stopwatch watch;
+    EXPECT_EQ(
+        Outcome(Resolve("a.test", {first.endpoint(), second.endpoint()}, {}, kSkipCacheLookup)),
+        test.outcome);
+    EXPECT_GE(watch.ElapsedMilliseconds(), test.at_least_ms);
+    EXPECT_EQ(second.queries(), test.second_queries);
+  }
+}
+
+TEST_F(UdpClientTest, HearsAGoodServerBehindSilentAndDeadOnes) {
   const ScriptedDnsServer silent, good(AnswerWith({"192.0.2.1"}));
   const ip_endpoint_t closed = ScriptedDnsServer().endpoint();
   const ip_endpoint_t ipv6 = ParseIpEndpointOrThrow("[::1]:53");
   EXPECT_EQ(Outcome(Resolve("a.test", {closed, ipv6})), "Not found");
   EXPECT_EQ(Outcome(Resolve("a.test", {silent.endpoint(), closed, ipv6, good.endpoint()})),
             "192.0.2.1");
+}
+
+// The second server has been asked by then, and is silent.
+TEST_F(UdpClientTest, TakesALateAnswer) {
+  std::map<bool, int> times;
+  const ScriptedDnsServer silent, late([&](const ReceivedQuery&query) {
+    return ++times[query.ipv6] == 4 ? Datagrams{{query.Answer({"192.0.2.1"})}} : Datagrams();
+  });
+  EXPECT_EQ(Outcome(Resolve("a.test", {late.endpoint(), silent.endpoint()})), "192.0.2.1");
+  EXPECT_EQ(silent.queries(), 2u);
+}
+
+TEST_F(UdpClientTest, KeepsNoAnswerOfAFormerNetwork) {
+  const ScriptedDnsServer half([](const ReceivedQuery& query) {
+    return query.ipv6 ? Datagrams() : Datagrams{{query.Answer({"192.0.2.1"})}};
+  });
+  const Task<DnsResolveResult> resolve = Resolve("a.test", {half.endpoint()}, 1000);
+  WaitFor([&] { return half.queries() == 2; });
+  client_->ForgetAnswers();
+  EXPECT_EQ(Outcome(resolve), "192.0.2.1");
+  const ScriptedDnsServer next(AnswerWith({"192.0.2.2"}));
+  EXPECT_EQ(Outcome(Resolve("a.test", {next.endpoint()})), "192.0.2.2");
 }
 
 // None of them has a time limit either.
@@ -144,12 +213,11 @@ TEST_F(UdpClientTest, GetsOverLostDatagrams) {
   const Task<DnsResolveResult> lossier = Resolve("lossier", {server.endpoint()});
   const Task<DnsResolveResult> no_ipv6 = Resolve("no-ipv6", {server.endpoint()});
   EXPECT_EQ(Outcome(lossy), "192.0.2.1 2001:db8::1");
-  EXPECT_GE(watch.ElapsedMilliseconds(), 1000u);
+  EXPECT_GE(watch.ElapsedMilliseconds(), 500u);
   EXPECT_EQ(Outcome(no_ipv6), "192.0.2.1");
   EXPECT_EQ(GetResult(no_ipv6).ttl, 30u);  // it may be a half of the truth
   EXPECT_GE(watch.ElapsedMilliseconds(), 2000u);
   EXPECT_EQ(Outcome(lossier), "192.0.2.1 2001:db8::1");
-  EXPECT_GE(watch.ElapsedMilliseconds(), 3000u);
   EXPECT_EQ(server.queries(), 6u);  // each again with the same id on the same socket
 }
 
@@ -254,17 +322,11 @@ TEST_F(UdpClientTest, EndsWithItsToken) {
   EXPECT_EQ(Outcome(resolve), "Operation cancelled");
 }
 
-TEST_F(UdpClientTest, WaitsForAllServersWhenAskedTo) {
-  const ScriptedDnsServer first(AnswerWith({"1.1.1.1", "::1"}, 300));
-  const ScriptedDnsServer second(AnswerWith({"1.1.1.1", "2.2.2.2"}, 60));
-  const string_t host = "a.test";
-  const DnsServerSource servers = Always({first.endpoint(), second.endpoint()});
-  const SingleResolveResults answers = GetResult(RunOn(*io_, [&] {
-    return client_->AsyncResolve(host, servers, {}, DnsResolveStrategy::WaitAll, {});
-  }));
-  EXPECT_EQ(answers.size(), 4u);
-  const DnsResolveResult merged = MergeResolveResults(answers);
-  EXPECT_EQ(Join(ToString(merged.addresses)), "1.1.1.1 2.2.2.2 ::1");
+TEST(MergeResolveResults, GivesEachAddressOnceWithTheSmallestTtl) {
+  const ip_t one = ParseIpAddressOrThrow("1.1.1.1"), two = ParseIpAddressOrThrow("2.2.2.2");
+  const DnsResolveResult merged =
+      MergeResolveResults({{{{one}, 300}, {}, false}, {{{one, two}, 60}, {}, false}});
+  EXPECT_EQ(Join(ToString(merged.addresses)), "1.1.1.1 2.2.2.2");
   EXPECT_EQ(merged.ttl, 60u);
 }
 

@@ -2,6 +2,7 @@
 #include "dns_client/service/host_resolver.h"
 #include "dns_client_fixture.h"
 #include "oxu/threading/io_context/io_context_thread_pool.h"
+#include "support/network_namespace.h"
 #include "support/temporary_folder.h"
 
 namespace dns_client {
@@ -122,7 +123,10 @@ TEST_F(DnsClientTest, ForgetsTheAnswersOfFormerServers) {
     }
     ObjectPtr<INetworkStatusEvents> subscriber;
   };
-  const ScriptedDnsServer home(AnswerWith({"192.0.2.1"})), office(AnswerWith({"192.0.2.2"}));
+  std::atomic<const char*> address = "192.0.2.1";
+  const ScriptedDnsServer home(
+      [&](const ReceivedQuery& query) { return Datagrams{{query.Answer({address.load()})}}; });
+  const ScriptedDnsServer office(AnswerWith({"192.0.2.2"}));
   const auto list = UseAsSystemServer(home);
   const auto network = MakeObject<Network>();
   Provide<INetworkInfoProvider>(network);
@@ -137,8 +141,34 @@ TEST_F(DnsClientTest, ForgetsTheAnswersOfFormerServers) {
   client->RefreshDnsServersList();
   EXPECT_EQ(Resolve(*client, "a.test"), "192.0.2.1");
 
+  // A network whose server has the same address.
+  address = "192.0.2.3";
+  EXPECT_EQ(Resolve(*client, "a.test"), "192.0.2.1");
+  network->subscriber->OnNetworkStatusChanged({kConnectedInternet});
+  EXPECT_EQ(Resolve(*client, "a.test"), "192.0.2.3");
+
   client.reset();
   EXPECT_FALSE(network->subscriber);
+}
+
+TEST_F(DnsClientTest, ForgetsItsAnswersWithTheDefaultRouteAndTheAddress) {
+  const NetworkNamespace network;
+  if (!network.entered()) GTEST_SKIP() << "No right to make a network namespace";
+  network.AddLink("t0");
+  const ScriptedDnsServer server(AnswerWith({"192.0.2.1"}));
+  UseAsSystemServer(server);
+  const auto client = MakeClient();
+  std::size_t queries = 0;
+  for (const auto& [command, another] : {std::pair("addr add 192.0.2.5/24 dev t0", true),
+                                         {"route add 203.0.113.0/24 dev t0", false},
+                                         {"route add default via 192.0.2.9", true},
+                                         {"addr del 192.0.2.5/24 dev t0", true}}) {
+    EXPECT_EQ(Resolve(*client, "a.test"), "192.0.2.1");
+    queries = server.queries();
+    network.Ip(command);
+    EXPECT_EQ(Resolve(*client, "a.test"), "192.0.2.1");
+    EXPECT_EQ(server.queries() > queries, another) << command;
+  }
 }
 
 TEST_F(DnsClientTest, AsksNewServersWhileFormerOnesAreSilent) {
@@ -229,15 +259,15 @@ TEST_F(BlockingTest, KeepsFalseAndTrueAnswersApart) {
   EXPECT_EQ(good.queries(), 2u);
 }
 
-TEST_F(BlockingTest, ChecksOnceInAMinute) {
+TEST_F(BlockingTest, ChecksOnceInAMinuteAndNetwork) {
   const ScriptedDnsServer lying(AnswerWith({"203.0.113.1"})), good(AnswerWith({"192.0.2.2"}));
   UseAsSystemServer(lying);
   const auto io = CreateIoContextThreadPool(locator(), u"dns");
-  const auto cache = CreateAsyncDnsClientCache(nullptr, nullptr);
+  const auto udp = std::make_shared<AsyncDnsClientImpl>(nullptr, io, nullptr);
   const ResolverParts parts{{},
                             io,
-                            std::make_shared<DnsServerListWatcher>(locator(), nullptr, cache),
-                            std::make_shared<AsyncDnsClientImpl>(nullptr, io, cache),
+                            std::make_shared<DnsServerListWatcher>(locator(), nullptr, udp),
+                            udp,
                             {locator(), nullptr, io},
                             {}};
   AsyncHostResolverConfigLogic::Time now;
@@ -256,6 +286,8 @@ TEST_F(BlockingTest, ChecksOnceInAMinute) {
   EXPECT_EQ(checks_after(0ms), 1u);
   EXPECT_EQ(checks_after(59999ms), 1u);
   EXPECT_EQ(checks_after(1ms), 2u);
+  udp->ForgetAnswers();  // in another network all may be well
+  EXPECT_EQ(checks_after(0ms), 3u);
 }
 
 TEST_F(BlockingTest, PrefersTheStaticTable) {
