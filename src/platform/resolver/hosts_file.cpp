@@ -31,7 +31,10 @@ std::string Fold(std::string_view name) {
 bool IsLocalhost(std::string_view name) { return ("." + Fold(name)).ends_with(".localhost"); }
 
 std::string_view NameToAskSystemFor(std::string_view name) {
-  return IsLocalhost(name) && HostsFile::Get().Find(name).empty() ? "localhost" : name;
+  constexpr std::string_view kLocalhost = "localhost";
+  HostsFile& file = HostsFile::Get();
+  if (!IsLocalhost(name) || !file.Find(name).empty()) return name;
+  return file.Find(kLocalhost).empty() ? "" : kLocalhost;
 }
 
 HostsFile& HostsFile::Get() {

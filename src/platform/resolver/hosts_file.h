@@ -17,8 +17,8 @@ namespace oxu::platform {
 // (RFC 6761).
 bool IsLocalhost(std::string_view name);
 
-// What to ask the system for in place of the name: "localhost" for a name below it that isn't in the
-// hosts file, since the system would ask a server.
+// What to ask the system for in place of the name, since it would ask a server for what the hosts file
+// lacks: "localhost" for a name below it, and nothing, which is this machine too, for "localhost".
 std::string_view NameToAskSystemFor(std::string_view name);
 
 // The file that gives addresses to names. It is read again when it has changed. Any thread may use

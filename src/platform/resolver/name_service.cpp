@@ -48,7 +48,8 @@ Error LookUpAddresses(const std::string& name, IpFamily family,
   hints.ai_socktype = SOCK_STREAM;  // or each address comes once for every type
   addrinfo* first = nullptr;
   const std::string asked(NameToAskSystemFor(name));
-  if (const int status = getaddrinfo(asked.c_str(), nullptr, &hints, &first)) {
+  const char* const node = asked.empty() ? nullptr : asked.c_str();
+  if (const int status = getaddrinfo(node, "0", &hints, &first)) {
     return TranslateLookupStatus(status);
   }
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(first, &freeaddrinfo);

@@ -67,6 +67,13 @@ TEST(LocalNames, AreThoseOfThisMachineAndOfItsHostsFile) {
       const std::optional<DnsResolveResult> found = ResolveLocalName(host);
       EXPECT_EQ(found ? Join(ToString(found->addresses)) : "none", expected) << host;
     }
+    // What to ask the system for, which would ask a server for any name that isn't in the file.
+    for (const auto& [host, asked] :
+         {std::pair("localhost", ""), {"a.localhost", ""}, {"host.test", "host.test"}}) {
+      EXPECT_EQ(platform::NameToAskSystemFor(host), asked);
+    }
+    folder.Write("hosts", "127.0.0.2 localhost\n");
+    EXPECT_EQ(platform::NameToAskSystemFor("a.localhost"), "localhost");
   }).join();
 }
 
