@@ -12,22 +12,35 @@ namespace {
 // Times from here on are no times; what is added to smaller ones doesn't overflow.
 constexpr datetime_t kEndOfTime{std::uint64_t{1} << 63};
 
-constexpr NextTime At(datetime_t time) { return {NextTime::kAt, time}; }
+// A clock that was set back by less than that doesn't make a schedule repeat its last delivery.
+constexpr std::uint64_t HalfPeriodOf(const ScheduleBase&) { return datetime::kDay / 2; }
+constexpr std::uint64_t HalfPeriodOf(const SecondsSchedule& schedule) {
+  return schedule.periodInSeconds * (datetime::kSecond / 2);
+}
 
 class Search {
  public:
-  Search(const ScheduleBase& schedule, const History& history)
+  using NextTime = std::optional<datetime_t>;
+
+  template <class Kind>
+  Search(const Kind& schedule, const History& history)
       : conditions_(schedule.conditions),
         has_conditions_(HasConditions(conditions_)),
         catches_up_((schedule.flags & kScheduleCatchUp) != 0),
         clock_(ClockOf(schedule)),
         history_(history),
-        // One in the future was made when the clock was wrong.
-        last_(std::min(history.last_delivery, history.now)),
+        last_(history.last_delivery),
         delivered_(history.last_delivery.IsValid()) {
+    const datetime_t now = history.now;
+    if (!delivered_ || (last_ > now && last_.ticks - now.ticks >= HalfPeriodOf(schedule))) {
+      last_ = now;
+    }
     const datetime_t from = conditions_.scheduleFrom;
     base_ = has_conditions_ && IsSet(from) ? from : history.start;
-    reference_ = !catches_up_ ? history.now : delivered_ ? last_ : IsSet(from) ? from : base_;
+    reference_ = !catches_up_  ? std::max(now, last_)
+                 : delivered_  ? last_
+                 : IsSet(from) ? from
+                               : base_;
   }
 
   template <class Kind>
@@ -37,15 +50,15 @@ class Search {
     if (std::max(base_, reference_) >= kEndOfTime) return {};
 
     NextTime next = FindCandidate(schedule);
-    if (next.kind == NextTime::kAt && has_conditions_) {
-      if (IsTooEarly(next.time)) next.time = conditions_.scheduleFrom;
+    if (next && has_conditions_) {
+      if (IsTooEarly(*next)) next = conditions_.scheduleFrom;
       // What was missed is made up for as soon as the conditions let it.
       if (catches_up_ || std::is_same_v<Kind, OnStartSchedule>) {
-        next.time = std::max(next.time, history_.now);
+        next = std::max(*next, history_.now);
       }
-      if (Failed(TestWindow(conditions_, clock_, next.time, &next.time))) return {};
+      if (Failed(TestWindow(conditions_, clock_, *next, &*next))) return {};
     }
-    return next.time < kEndOfTime ? next : NextTime();
+    return next < kEndOfTime ? next : NextTime();
   }
 
  private:
@@ -69,10 +82,10 @@ class Search {
     if (!has_conditions_ && reference_ > base_) {
       next.ticks += (reference_.ticks - base_.ticks) % datetime::kSecond;
     }
-    if (!SeeksWindow()) return At(next);
+    if (!SeeksWindow()) return next;
     for (int windows = 0; windows < kMostDays; ++windows) {
       const seconds_t moment = ToSeconds(next);
-      if (IsInWindow(conditions_, clock_.At(moment))) return At(next);
+      if (IsInWindow(conditions_, clock_.At(moment))) return next;
       const auto begin = FindNextWindow(conditions_, clock_, moment);
       if (!begin) break;
       next = first_after(FromSeconds(*begin).ticks - 1);
@@ -110,14 +123,12 @@ class Search {
                           !IsInWindow(conditions_, clock_.At(ToSeconds(time))))) {
       return {};
     }
-    return At(time);
+    return time;
   }
 
   NextTime FindCandidate(const OnStartSchedule& schedule) const {
-    const datetime_t time{history_.start.ticks +
-                          std::uint64_t{schedule.delayInSeconds} * datetime::kSecond};
-    if (delivered_ && last_ >= time) return {NextTime::kAtNextStart, {}};
-    return At(time);
+    return datetime_t{history_.start.ticks +
+                      std::uint64_t{schedule.delayInSeconds} * datetime::kSecond};
   }
 
   // Occurrences up to what this clock has shown are over: also when it was set back since the last
@@ -142,7 +153,7 @@ class Search {
       if (shown > shown_before && matches(midnight) &&
           (!SeeksWindow() || IsInWindow(conditions_, shown))) {
         const auto moment = clock_.FindAfter(ToSeconds(reference_), shown);
-        if (moment && !IsTooEarly(FromSeconds(*moment))) return At(FromSeconds(*moment));
+        if (moment && !IsTooEarly(FromSeconds(*moment))) return FromSeconds(*moment);
       }
       midnight += step;
     }
@@ -154,7 +165,7 @@ class Search {
   const bool catches_up_;
   const WallClock clock_;
   const History& history_;
-  const datetime_t last_;  // when `delivered_`
+  datetime_t last_;  // delivery, or now
   const bool delivered_;
   datetime_t base_;       // on which periods are counted
   datetime_t reference_;  // after which the next time is sought
@@ -162,8 +173,8 @@ class Search {
 
 }  // namespace
 
-NextTime FindNextTime(const AnyRecordPointer& schedule, const History& history) {
-  NextTime next;
+std::optional<datetime_t> FindNextTime(const AnyRecordPointer& schedule, const History& history) {
+  std::optional<datetime_t> next;
   VisitSchedule(schedule, [&](const auto& kind) { next = Search(kind, history).Find(kind); });
   return next;
 }

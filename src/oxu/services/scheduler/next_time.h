@@ -5,6 +5,8 @@
 // time they don't fire; when it shows that twice, they fire once.
 #pragma once
 
+#include <optional>
+
 #include <oxu/runtime/value/any.h>
 #include <oxu/services/schedule.h>
 
@@ -15,20 +17,12 @@ namespace oxu::scheduler {
 struct History {
   datetime_t now;
   datetime_t start;  // of the scheduler
+  // Lies in the future when the clock was set back since.
   datetime_t last_delivery = datetime_t::Invalid();
 };
 
-struct NextTime {
-  enum Kind { kNever, kAt, kAtNextStart };
-
-  Kind kind = kNever;
-  datetime_t time;
-
-  bool operator==(const NextTime&) const = default;
-};
-
-// Does not postpone it.
-NextTime FindNextTime(const AnyRecordPointer& schedule, const History& history);
+// None when it never will again. Does not postpone it.
+std::optional<datetime_t> FindNextTime(const AnyRecordPointer& schedule, const History& history);
 
 constexpr WallClock ClockOf(const ScheduleBase& schedule) {
   return schedule.timeType == 0 ? WallClock::Local() : WallClock::Utc();

@@ -22,6 +22,7 @@ std::int64_t LocalOffsetAt(datetime_t time) {
 ScheduleTable::ScheduleTable(ObjectPtr<ITracer> tracer, datetime_t now)
     : tracer_(std::move(tracer)),
       start_(now),
+      last_look_(now),
       local_offset_(LocalOffsetAt(now)),
       random_(static_cast<std::uint32_t>(now.ticks / datetime::kSecond)) {
   Trace(tracer_, kTraceInfo) << "UTC<->Local: " << local_offset_;
@@ -54,6 +55,9 @@ result_t ScheduleTable::Set(const ScheduleKey& key, const anyptr_t& schedule, da
   former.duration = kWholeDay;
   if (entry) {
     former = entry->schedule().conditions;
+    // It was another schedule that was delivered when the clock was ahead.
+    datetime_t& delivered = entry->stored.lastDeliveryTimeForStorage;
+    if (delivered.IsValid()) delivered = std::min(delivered, now);
   } else {
     entry = &entries_.emplace_back();
     entry->stored.schedule.scheduleReceiverId = key.receiver;
@@ -156,9 +160,16 @@ bool ScheduleTable::OnDelivery(const FiredSchedule& fired, datetime_t now) {
   Trace(tracer_, kTraceInfo) << "schedule done: {" << ReceiverText{fired.key.receiver} << "}."
                              << fired.key.schedule;
   entry->state = State::kActive;
-  entry->stored.lastDeliveryTimeForStorage = now;
+  // The clock may have been set back since it was due.
+  entry->stored.lastDeliveryTimeForStorage = std::max(now, entry->next);
   changed_ = true;
-  if (CountDown(*entry)) Plan(*entry, now);
+  if (CountDown(*entry)) {
+    if (entry->stored.schedule.schedule.get_if<OnStartSchedule>()) {
+      Hold(*entry);
+    } else {
+      Plan(*entry, now);
+    }
+  }
   Sweep();
   return true;
 }
@@ -199,6 +210,8 @@ void ScheduleTable::Restore(std::vector<ScheduleEntry> entries, datetime_t now) 
     entry.stored = std::move(stored);
     entry.version = ++last_version_;
     if ((entry.schedule().flags & kScheduleDisabled) != 0) entry.stored.isDisabled = true;
+    const datetime_t delivered = entry.stored.lastDeliveryTimeForStorage;
+    if (delivered.IsValid()) KeepBegun(entry, delivered, now);
     if (entry.IsActive()) Plan(entry, now);
   }
   Sweep();
@@ -227,33 +240,31 @@ void ScheduleTable::MarkChanged() {
 // Finds out when the schedule is due next, and whether ever.
 void ScheduleTable::Plan(Entry& entry, datetime_t now) {
   const ScheduleBase& schedule = entry.schedule();
-  const NextTime next = FindNextTime(
+  const std::optional<datetime_t> next = FindNextTime(
       entry.stored.schedule.schedule,
       {.now = now, .start = start_, .last_delivery = entry.stored.lastDeliveryTimeForStorage});
   entry.state = State::kActive;
-  switch (next.kind) {
-    case NextTime::kNever:
-      End(entry);
-      Trace(tracer_, kTraceInfo) << "schedule has no next time - "
-                                 << (entry.stored.isDisabled ? "disabled " : "deleted ")
-                                 << entry.key();
-      return;
-    case NextTime::kAtNextStart:
-      Trace(tracer_, kTraceInfo) << "schedule has no next time - temporary disabled: "
-                                 << entry.key();
-      entry.state = State::kHeld;
-      return;
-    case NextTime::kAt:
-      break;
+  if (!next) {
+    End(entry);
+    Trace(tracer_, kTraceInfo) << "schedule has no next time - "
+                               << (entry.stored.isDisabled ? "disabled " : "deleted ")
+                               << entry.key();
+    return;
   }
   std::uint64_t postponement = schedule.postponeTime;
   if ((schedule.flags & kSchedulePostponeRandomly) != 0) {
     constexpr std::uint32_t kParts = 0x7FFF;
     postponement = postponement * (random_() % kParts) / kParts;
   }
-  entry.next = {next.time.ticks + postponement * datetime::kMillisecond};
+  entry.unpostponed = *next;
+  entry.next = {next->ticks + postponement * datetime::kMillisecond};
   Trace(tracer_, kTraceInfo) << "schedule next fire time is " << TimeText{entry.next} << " "
                              << entry.key();
+}
+
+void ScheduleTable::Hold(Entry& entry) {
+  Trace(tracer_, kTraceInfo) << "schedule has no next time - temporary disabled: " << entry.key();
+  entry.state = State::kHeld;
 }
 
 // False when that was the last time that the schedule may be delivered.
@@ -274,22 +285,41 @@ void ScheduleTable::End(Entry& entry) {
   changed_ = true;
 }
 
-// Plans anew when a clock was set. What is due stays due.
+// A beginning that was reached stays reached when the clock goes back behind it.
+void ScheduleTable::KeepBegun(Entry& entry, datetime_t reached, datetime_t now) {
+  datetime_t& from = entry.schedule().conditions.scheduleFrom;
+  if (from <= now || from > reached) return;
+  from = now;
+  changed_ = true;
+}
+
+// Plans anew when a clock was set. What is due stays due, and what was only postponed isn't
+// postponed for longer.
 void ScheduleTable::FollowClocks(datetime_t now) {
+  constexpr std::uint64_t kLeastStep = datetime::kSecond;  // threads may come late with their time
   const std::int64_t offset = LocalOffsetAt(now);
-  const bool set_back = now < start_;
+  const datetime_t before = std::exchange(last_look_, now);
+  const bool set_back = now.ticks + kLeastStep <= before.ticks;
   if (offset != local_offset_) {
     Trace(tracer_, kTraceInfo) << "local time has shifted: " << local_offset_ << " -> " << offset;
     local_offset_ = offset;
   } else if (set_back) {
-    Trace(tracer_, kTraceInfo) << "global time has shifted back: " << TimeText{start_} << " -> "
+    Trace(tracer_, kTraceInfo) << "global time has shifted back: " << TimeText{before} << " -> "
                                << TimeText{now};
   } else {
     return;
   }
+  start_ = std::min(start_, now);
   for (Entry& entry : entries_) {
+    if (set_back) KeepBegun(entry, before, now);
     const bool is_concerned = set_back || entry.schedule().timeType == 0;
-    if (is_concerned && entry.IsActive() && entry.next > now) Plan(entry, now);
+    if (!is_concerned || !entry.IsActive() || entry.next <= now) continue;
+    if (entry.unpostponed > before) {
+      Plan(entry, now);
+    } else if (set_back) {
+      entry.next = {now.ticks + entry.next.ticks - std::min(entry.next, before).ticks};
+      entry.unpostponed = now;
+    }
   }
 }
 

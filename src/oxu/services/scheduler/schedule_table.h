@@ -72,6 +72,7 @@ class ScheduleTable {
     std::uint64_t version = 0;
     State state = State::kActive;
     datetime_t next = datetime_t::Invalid();
+    datetime_t unpostponed;  // the same without its postponement
 
     ScheduleKey key() const {
       return {stored.schedule.scheduleReceiverId, stored.schedule.scheduleId};
@@ -84,8 +85,10 @@ class ScheduleTable {
   Entry* Find(const ScheduleKey& key);
   Entry* Find(const FiredSchedule& fired);
   void Plan(Entry& entry, datetime_t now);
+  void Hold(Entry& entry);
   bool CountDown(Entry& entry);
   void End(Entry& entry);
+  void KeepBegun(Entry& entry, datetime_t reached, datetime_t now);
   void FollowClocks(datetime_t now);
   void Sweep();
 
@@ -93,7 +96,8 @@ class ScheduleTable {
 
   std::mutex mutex_;  // guards all that follows
   std::vector<Entry> entries_;
-  const datetime_t start_;
+  datetime_t start_;           // never later than the clock
+  datetime_t last_look_;       // at the clock
   std::int64_t local_offset_;  // in seconds
   std::uint64_t last_version_ = 0;
   bool changed_ = false;

@@ -21,10 +21,9 @@ constexpr std::uint8_t kTuesday = 0x02;
 constexpr std::uint8_t kSunday = 0x40;
 constexpr std::uint8_t kEveryDay = 0x7F;
 
-std::string TextOf(const NextTime& next) {
-  if (next.kind == NextTime::kNever) return "never";
-  if (next.kind == NextTime::kAtNextStart) return "at next start";
-  return std::string(std::string_view(datetime::ToText(next.time))).substr(5, 14);
+std::string TextOf(std::optional<datetime_t> next) {
+  if (!next) return "never";
+  return std::string(std::string_view(datetime::ToText(*next))).substr(5, 14);
 }
 
 // With the conditions of a schedule that was set without any, at `since`.
@@ -105,12 +104,39 @@ TEST_F(NextTimeTest, FollowsTheRulesOfEachKind) {
       {__LINE__, Since(monday9, Exact(monday9)), monday11, kNotYet, "never"},
 
       {__LINE__, OnStart(60), monday9, kNotYet, "01-01T00:01:00"},
-      {__LINE__, OnStart(60), monday9, Utc(1, 1), "01-01T00:01:00"},
-      {__LINE__, OnStart(60), monday9, monday9, "at next start"},
       {__LINE__, ScheduleBase(), monday9, kNotYet, "never"},
   };
   for (const auto& expected : kCases) {
     const History history{.now = expected.now, .start = Utc(1, 1), .last_delivery = expected.last};
+    EXPECT_EQ(TextOf(FindNextTime(expected.schedule, history)), expected.next)
+        << "line " << expected.line;
+  }
+}
+
+// A delivery that lies ahead of the clock was made before that was set back. By a little: then it
+// isn't repeated. By more: then the schedule doesn't wait until the clock is there again.
+TEST_F(NextTimeTest, CountsDeliveriesAheadOfTheClock) {
+  const datetime_t now = Utc(1, 6, 8, 59, 55);
+  const datetime_t soon = Utc(1, 6, 9);
+  const datetime_t next_year{soon.ticks + 365 * datetime::kDay};
+  const struct {
+    int line;
+    anyptr_t schedule;
+    datetime_t last;
+    const char* next;
+  } kCases[] = {
+      {__LINE__, Daily(1, TimeOfDay(10)), soon, "01-07T09:00:00"},
+      {__LINE__, Daily(1, TimeOfDay(10)), next_year, "01-06T09:00:00"},
+      {__LINE__, Weekly(kMonday, TimeOfDay(10)), soon, "01-13T09:00:00"},
+      {__LINE__, Weekly(kMonday, TimeOfDay(10)), next_year, "01-06T09:00:00"},
+      {__LINE__, Seconds(3600), soon, "01-06T10:00:00"},
+      {__LINE__, Since(Utc(1, 1), Seconds(3600)), soon, "01-06T10:00:00"},
+      {__LINE__, Seconds(2), soon, "01-06T08:59:56"},
+      {__LINE__, With(kScheduleCatchUp, Seconds(2)), next_year, "01-06T08:59:56"},
+      {__LINE__, Exact(soon), next_year, "never"},
+  };
+  for (const auto& expected : kCases) {
+    const History history{.now = now, .start = Utc(1, 1), .last_delivery = expected.last};
     EXPECT_EQ(TextOf(FindNextTime(expected.schedule, history)), expected.next)
         << "line " << expected.line;
   }
@@ -242,8 +268,8 @@ TEST_F(NextTimeTest, TakesAnyNumbers) {
       base.conditions.scheduleFrom = time();
       base.conditions.scheduleTo = time();
       const History history{.now = Utc(1, 7), .start = Utc(1, 7), .last_delivery = time()};
-      const NextTime next = FindNextTime(schedule, history);
-      EXPECT_TRUE(next.kind != NextTime::kAt || datetime::SplitTime(next.time));
+      const std::optional<datetime_t> next = FindNextTime(schedule, history);
+      EXPECT_TRUE(!next || datetime::SplitTime(*next));
     }
   }
 }

@@ -25,7 +25,7 @@ class ScheduleTableTest : public testing::Test {
     EXPECT_EQ(due.size(), 1u);
     return due.empty() ? FiredSchedule() : due[0];
   }
-  void Advance(std::uint64_t seconds) { now_.ticks += seconds * datetime::kSecond; }
+  void Advance(std::int64_t seconds) { now_.ticks += seconds * datetime::kSecond; }
   datetime_t After(std::uint64_t seconds) const {
     return {now_.ticks + seconds * datetime::kSecond};
   }
@@ -185,6 +185,56 @@ TEST_F(ScheduleTableTest, FollowsTheClocks) {
   EXPECT_TRUE(table_.TakeDue(now_).empty());
   EXPECT_TRUE(tracer_->Contains(
       "global time has shifted back: 2025-01-06 08:00:00.000 GMT -> 2025-01-02 00:00:00.000 GMT"));
+}
+
+// Whether the process runs on or is started anew.
+TEST_F(ScheduleTableTest, GoesOnAfterAnyStepOfTheClock) {
+  constexpr std::int64_t kYear = 365 * kDaySeconds;
+  for (const bool restarts : {false, true}) {
+    std::optional<ScheduleTable> table(std::in_place, tracer_, now_);
+    ASSERT_EQ(table->Set(kKey, Seconds(10), now_), sOk);
+    for (const std::int64_t step : {0l, -5l, -3600l, 3600l, 20 * kYear, -30 * kYear, kDaySeconds,
+                                    -7l, -kDaySeconds, kYear, -2 * kYear}) {
+      Advance(step);
+      if (restarts) {
+        auto stored = *table->TakeChanged();
+        table.emplace(tracer_, now_);
+        table->Restore(std::move(stored), now_);
+      }
+      for (int delivery = 0; delivery < 3; ++delivery) {
+        table->HasDue(now_);
+        EXPECT_LE(table->GetNearestTime(), After(15)) << "after a step of " << step;
+        Advance(15);
+        const auto due = table->TakeDue(now_);
+        ASSERT_EQ(due.size(), 1u) << "after a step of " << step;
+        EXPECT_TRUE(table->OnDelivery(due[0], now_));
+      }
+    }
+  }
+}
+
+TEST_F(ScheduleTableTest, RunsOnceThoughTheClockIsSetBackMeanwhile) {
+  SecondsSchedule postponed = Seconds(3600);
+  postponed.postponeTime = 600'000;
+  table_.Set(kKey, postponed, now_);
+  Advance(3660);
+  EXPECT_FALSE(table_.HasDue(now_));
+  Advance(-120);  // to before its time, but it was only to wait for nine minutes more
+  EXPECT_FALSE(table_.HasDue(now_));
+  EXPECT_EQ(table_.GetNearestTime(), After(540));
+  table_.Remove(kKey);
+
+  table_.Set(kKey, OnStart(60), now_);
+  table_.Set({kReceiver, 8}, Exact(After(60)), now_);
+  ScheduleTable restarted(tracer_, now_);
+  restarted.Restore(*table_.TakeChanged(), now_);
+  Advance(60);
+  const auto due = restarted.TakeDue(now_);
+  EXPECT_EQ(due.size(), 2u);
+  Advance(-kDaySeconds);
+  for (const FiredSchedule& fired : due) EXPECT_TRUE(restarted.OnDelivery(fired, now_));
+  EXPECT_FALSE(restarted.HasDue(now_));
+  EXPECT_FALSE(restarted.GetNearestTime().IsValid());
 }
 
 TEST_F(ScheduleTableTest, TracesSchedules) {
