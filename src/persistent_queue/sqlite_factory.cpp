@@ -21,6 +21,7 @@ constexpr char kUpdateFailed[] = "Failed to execute UPDATE statement";
 
 // Makes all messages unread, and the recorded size true.
 void PrepareQueue(SqliteConnection& db, const QueueName& name, std::int64_t recorded_size) {
+  CreateQueueTable(db, name);
   Statement unread = db.Prepare("UPDATE " + name.table() + " SET isRead = 0 WHERE isRead IS NOT 0",
                                 kPrepareUpdateFailed);
   db.Step(unread, kUpdateFailed);
@@ -102,11 +103,11 @@ bool SqliteFactory::OpenDatabase() {
     ScopedTransaction transaction(*main_connection_);
     main_connection_->Execute(
         "CREATE TABLE IF NOT EXISTS  QueueInfoTable (queueName TEXT PRIMARY KEY, size INTEGER);");
-    // The last id that a queue has given stays when the message has gone, so that no consumer's
-    // late answer ever meets another message.
-    main_connection_->Execute(
-        "CREATE TABLE IF NOT EXISTS \"last ids\" (queueName TEXT PRIMARY KEY, id INTEGER) WITHOUT "
-        "ROWID");
+    for (const char* ids : {"\"last ids\"", "\"first unread\""}) {  // see CreateQueueTable
+      main_connection_->Execute(std::string("CREATE TABLE IF NOT EXISTS ") + ids +
+                                " (queueName TEXT PRIMARY KEY COLLATE NOCASE, id INTEGER)"
+                                " WITHOUT ROWID");
+    }
     PrepareQueues();
     transaction.Commit();
     return true;
@@ -151,6 +152,7 @@ void SqliteFactory::PrepareQueues() {
     if (const std::optional<QueueName> name = QueueName::From(text)) {
       PrepareQueue(db, *name, size);
     } else {
+  db.Execute("UPDATE \"first unread\" SET id = 0");
       Trace(tracer(), kTraceInfo) << "invalid queue name: " << text;
     }
   }
@@ -158,7 +160,6 @@ void SqliteFactory::PrepareQueues() {
 
 // Moved with its log, not copied: that takes no space, and leaves no old log beside the new file.
 void SqliteFactory::SetDamagedFileAside(const platform::File& file) {
-  main_connection_.reset();
   const result_t result = sqlite_loader::RemoveDamaged(path_, file, WithSuffix(path_, u".bak"),
                                                        safe_sqlite3::Connection::kLockWait);
   if (Failed(result)) throw ResultCodeException(result, "Failed to backup corrupted db");

@@ -4,6 +4,35 @@
 
 namespace persistent_queue {
 
+void CreateQueueTable(SqliteConnection& db, const QueueName& name) {
+  const std::string table = name.table();
+  const std::string of_queue = " WHERE queueName = " + name.literal();
+  const std::string last_id = "(SELECT id FROM \"last ids\"" + of_queue + ")";
+  // No queue has a name with a dot.
+  const auto create_trigger = [&](const char* suffix, const std::string& event_and_action) {
+    db.Execute("CREATE TRIGGER IF NOT EXISTS \"" + name.text() + suffix + "\" AFTER " +
+               event_and_action + "; END");
+  };
+
+  Statement create =
+      db.Prepare("CREATE TABLE IF NOT EXISTS " + table + " (isRead INTEGER, data BLOB);",
+                 "Failed to prepare CREATE TABLE statement");
+  db.Step(create, "Failed to execute CREATE TABLE statement");
+  for (const char* ids : {"\"last ids\"", "\"first unread\""}) {
+    db.Execute(std::string("INSERT OR IGNORE INTO ") + ids + " VALUES(" + name.literal() + ", 0)");
+  }
+  create_trigger(".deleted", "DELETE ON " + table + " WHEN NOT EXISTS (SELECT 1 FROM " + table +
+                                 " WHERE rowid > old.rowid) BEGIN UPDATE \"last ids\" SET id = " +
+                                 "max(id, old.rowid)" + of_queue);
+  create_trigger(".pushed", "INSERT ON " + table + " WHEN new.rowid <= " + last_id +
+                                " BEGIN UPDATE " + table + " SET rowid = " + last_id +
+                                " + 1 WHERE rowid = new.rowid");
+  create_trigger(".reverted", "UPDATE OF isRead ON " + table + " WHEN new.isRead = 0 BEGIN " +
+                                  "UPDATE \"first unread\" SET id = min(id, new.rowid)" + of_queue);
+  // Former versions made it, and each Push paid for it.
+  db.Execute("DROP INDEX IF EXISTS \"" + name.text() + ".unread\"");
+}
+
 SqliteQueue::SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
                          std::shared_ptr<SqliteConnection> connection, std::uint32_t size_limit)
     : ObjectBase(locator),
@@ -18,16 +47,7 @@ SqliteQueue::~SqliteQueue() {
 
 result_t SqliteQueue::Init(const QueueName& name) {
   name_ = name;
-  return Dispatched(tracer(), "Init", [&] {
-    Statement create = connection_->Prepare(
-        "CREATE TABLE IF NOT EXISTS " + name.table() + " (isRead INTEGER, data BLOB);",
-        "Failed to prepare CREATE TABLE statement");
-    connection_->Step(create, "Failed to execute CREATE TABLE statement");
-    connection_->Execute("INSERT OR IGNORE INTO \"last ids\" VALUES(" + name.literal() + ", 0)");
-    // Or Pop would look through all messages that are taken. No queue has a name with a dot.
-    connection_->Execute("CREATE INDEX IF NOT EXISTS \"" + name.text() + ".unread\" ON " +
-                         name.table() + " (isRead) WHERE isRead = 0");
-  });
+  return Dispatched(tracer(), "Init", [&] { CreateQueueTable(*connection_, name); });
 }
 
 Statement SqliteQueue::Prepare(Query query) {
@@ -37,11 +57,10 @@ Statement SqliteQueue::Prepare(Query query) {
   const std::string of_queue = " WHERE queueName = " + name_->literal();
   // In the order of Query.
   const std::pair<std::string, const char*> queries[kQueryCount] = {
-      {"INSERT INTO " + table + " (rowid, isRead, data) VALUES(1 + max((SELECT id FROM " +
-           "\"last ids\"" + of_queue + "), ifnull((SELECT max(rowid) FROM " + table +
-           "), 0)), 0, ?)",
+      {"INSERT INTO " + table + " (isRead, data) VALUES(0, ?)",
        "Failed to prepare insert statement"},
-      {"SELECT rowid, data FROM " + table + " WHERE isRead = 0  ORDER BY rowid LIMIT 1;",
+      {"SELECT rowid, data FROM " + table + " WHERE isRead = 0 AND rowid >= (SELECT id FROM " +
+           "\"first unread\"" + of_queue + ") ORDER BY rowid LIMIT 1",
        kSelectFailed},
       {"UPDATE " + table + " SET isRead = 1 WHERE rowid = ?", kUpdateFailed},
       {"UPDATE QueueInfoTable SET size = size + ?" + of_queue, kUpdateFailed},
@@ -50,7 +69,7 @@ Statement SqliteQueue::Prepare(Query query) {
       {"SELECT size FROM QueueInfoTable" + of_queue, kSelectFailed},
       {"UPDATE " + table + " SET isRead = 0 WHERE rowid = ?", kUpdateFailed},
       {"DELETE FROM " + table + " WHERE rowid = ?", "Failed to prepare DELETE statement"},
-      {"UPDATE \"last ids\" SET id = last_insert_rowid()" + of_queue, kUpdateFailed},
+      {"UPDATE \"first unread\" SET id = ?" + of_queue, kUpdateFailed},
   };
   return connection_->Prepare(queries[query].first, queries[query].second);
 }
@@ -90,7 +109,6 @@ result_t SqliteQueue::Push(const Message& message) {
     if (size_limit_ != 0 && size > size_limit_) return eOutOfSpace;
     Run(kInsert, byte_range_t(message), "Failed to bind blob",
         "Failed to execute INSERT statement");
-    connection_->Step(*Use(kRecordId), "Failed to execute UPDATE statement");
     Run(kIncreaseSize, static_cast<std::int64_t>(message.size()), "Failed to bind int",
         "Failed to execute UPDATE statement");
     transaction.Commit();
@@ -113,6 +131,7 @@ result_t SqliteQueue::Pop(Message* message, MessageId* id) {
       taken.append(bytes.begin(), bytes.end());
     }
     Run(kMarkRead, taken_id, "Failed to bind row id", "Failed to execute update statement");
+    Run(kRecordUnread, taken_id, "Failed to bind row id", "Failed to execute update statement");
     transaction.Commit();
     message->swap(taken);
     *id = taken_id;

@@ -13,6 +13,14 @@
 
 namespace persistent_queue {
 
+// Creates the table of a queue, unless it is there. The rules of its ids stand in the database, as
+// triggers, so that they bind older modules too that work with it:
+// - "last ids" has the highest id whose message has gone. A new message gets a higher one, or a
+// late
+//   answer to the old one would meet it.
+// - No message before that of "first unread" is unread, so that Pop skips all that are taken.
+void CreateQueueTable(SqliteConnection& db, const QueueName& name);
+
 class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer> {
  public:
   SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
@@ -40,7 +48,7 @@ class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer
     kSelectSize,
     kMarkUnread,
     kDelete,
-    kRecordId,
+    kRecordUnread,
     kQueryCount,
   };
 

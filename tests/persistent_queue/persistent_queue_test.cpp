@@ -155,13 +155,36 @@ TEST_F(PersistentQueueTest, NamesThatDifferInCaseAreOneQueue) {
   EXPECT_EQ(Sql(file_, "select * from QueueInfoTable;"), "app_aQ|0");
 }
 
-TEST_F(PersistentQueueTest, FindsTheNextMessageBehindAnyNumberOfTakenOnes) {
+TEST_F(PersistentQueueTest, LooksThroughTakenMessagesOnlyOnce) {
   ASSERT_EQ(Start(), sOk);
-  Producer();
-  EXPECT_THAT(Sql(file_,
-                  "explain query plan SELECT rowid, data FROM app_q WHERE isRead = 0  ORDER BY "
-                  "rowid LIMIT 1;"),
-              testing::HasSubstr("USING INDEX app_q.unread"));
+  for (const char* text : {"one", "two", "three"}) ASSERT_EQ(Push(Producer(), text), sOk);
+  MessageId one = 0, two = 0;
+  Pop(&one);
+  Pop(&two);
+  const char* const from = "select id from 'first unread';";
+  EXPECT_EQ(Sql(file_, from), std::to_string(two));
+  EXPECT_EQ(Consumer()->Revert(one), sOk);
+  EXPECT_EQ(Sql(file_, from), std::to_string(one));
+}
+
+// The statements are those of the first version, which gave the id of the last message again when
+// that had gone.
+TEST_F(PersistentQueueTest, ALateAckMeetsNoMessageOfAnOlderService) {
+  ASSERT_EQ(Start(), sOk);
+  MessageId id = 0, again = 0;
+  ASSERT_EQ(Push(Producer(), "one"), sOk);
+  ASSERT_EQ(Pop(&id), "one");
+  Sql(file_, "UPDATE app_q SET isRead = 0");
+  ASSERT_EQ(Pop(&again), "one");
+  EXPECT_EQ(Consumer()->Ack(id), sOk);
+  Sql(file_, "INSERT INTO app_q (isRead, data) VALUES(0, 'two')");
+  EXPECT_EQ(Consumer()->Ack(again), eUnspecified);
+  ASSERT_EQ(Pop(&again), "two");
+
+  Sql(file_, "DELETE FROM app_q WHERE rowid = " + std::to_string(again));
+  ASSERT_EQ(Push(Producer(), "three"), sOk);
+  EXPECT_EQ(Consumer()->Ack(again), eUnspecified);
+  EXPECT_EQ(Pop(), "three");
 }
 
 TEST_F(PersistentQueueTest, TakesOnlyNamesThatAreSafeAsTables) {
