@@ -169,14 +169,16 @@ TEST_F(CacheTest, TrimsTheOldestRecords) {
     std::optional<std::uint64_t> records_limit;
     std::optional<std::uint32_t> megabytes;
     int least_left;
+    int size;
     int most_left;
   } kCases[] = {
-      {50'000, 0, 50'000, {}, 50'000, 50'000},
-      {50'001, 0, 50'000, 1, 40'001, 40'001},
-      {50'001, 12'000, 50'000, {}, 38'001, 38'001},
-      {50'001, 3'000, 50'000, {}, 40'001, 40'001},
-      {15'000, 0, {}, 2, 5'000, 5'000},    // a little too large
-      {50'000, 0, {}, 2, 13'000, 16'000},  // much too large
+      {5'000, 0, 5'000, {}, 110, 5'000, 5'000},
+      {5'001, 0, 5'000, 1, 110, 4'500, 4'500},
+      {5'001, 1'200, 5'000, {}, 110, 3'801, 3'801},
+      {5'001, 300, 5'000, {}, 110, 4'500, 4'500},
+      {15'000, 0, {}, 2, 110, 12'000, 13'400},  // a little too large
+      {50'000, 0, {}, 2, 110, 12'000, 13'400},  // much too large
+      {350, 0, {}, 3, 10'000, 250, 290},        // large records
   };
   for (const auto& c : kCases) {
     settings_.recordsLimit = c.records_limit;
@@ -184,9 +186,10 @@ TEST_F(CacheTest, TrimsTheOldestRecords) {
     settings_.dayLimit = 30;
     ASSERT_EQ(Open(), sOk);
     cache_.reset();
-    Sql(file_, "delete from Data; insert into Data select value, zeroblob(110), 0, iif(value <= " +
-                   std::to_string(c.aged) + ", 0, 1 << 62) from generate_series(1, " +
-                   std::to_string(c.records) + "); vacuum;");
+    Sql(file_, "delete from Data; insert into Data select value, zeroblob(" +
+                   std::to_string(c.size) + "), 0, iif(value <= " + std::to_string(c.aged) +
+                   ", 0, 1 << 62) from generate_series(1, " + std::to_string(c.records) +
+                   "); vacuum;");
     const auto size = fs::file_size(file_);
     ASSERT_EQ(Open(), sOk);
     EXPECT_EQ(timer_->Fire(), sOk);

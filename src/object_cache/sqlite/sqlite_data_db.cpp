@@ -16,7 +16,6 @@ namespace {
 
 constexpr duration_t kCheckInterval = 900'000;
 constexpr duration_t kCheckDelayAfterChange = 300'000;
-constexpr std::uint64_t kLeastTrim = 10'000;
 
 // For other processes that have found the same damage.
 constexpr duration_t kRepairWait = 1'000;
@@ -228,17 +227,17 @@ result_t SqliteDataDb::FitInLimits() {
   const std::lock_guard lock(lock_);
   check_due_.reset();
   return Guarded(tracer_, "Cannot vacuum db for objects cache", [&] {
-    std::uint64_t least = kLeastTrim;
-    for (bool done = false; !done; least = 1) {
+    for (bool first = true, done = false; !done; first = false) {
       std::uint64_t count = 0;
       const result_t result =
           TraceIfFailed(tracer_, GetRecordsCount(&count), "GetRecordsCount(dbRecords)");
       if (Failed(result)) return result;
-      const bool too_many = settings_.recordsLimit && count > *settings_.recordsLimit;
-      const auto excess = too_many ? kLeastTrim : SizeExcess(count, least);
-      // The records that are left may be larger than those that went. What is still too much goes
-      // too, but no more, so that an idle cache loses nothing at its next check.
-      done = !Trim(excess) || too_many || !excess;
+      std::optional<std::uint64_t> excess = Excess(count);
+      // A tenth of the others makes room for the next ones. Those that are left may be larger than
+      // those that went: what is still too much goes too, but no more, so that an idle cache loses
+      // nothing at its next check.
+      if (excess && first) *excess += (count - *excess) / 10;
+      done = !Trim(excess) || !excess;
     }
     ScheduleLimitCheck(kCheckInterval);
     return sOk;
@@ -266,13 +265,17 @@ bool SqliteDataDb::Trim(std::optional<std::uint64_t> excess) {
   }
 }
 
-std::optional<std::uint64_t> SqliteDataDb::SizeExcess(std::uint64_t count, std::uint64_t least) {
-  if (!settings_.sizeLimitMb || count == 0) return std::nullopt;
-  const std::uint64_t size = UsedSize();
-  const std::uint64_t limit = *settings_.sizeLimitMb * kBytesPerMb;
-  if (size <= limit) return std::nullopt;
-  const std::uint64_t average = std::max<std::uint64_t>(size / count, 1);
-  return std::max((size - limit) / average, least);
+std::optional<std::uint64_t> SqliteDataDb::Excess(std::uint64_t count) {
+  std::uint64_t excess = 0;
+  if (settings_.recordsLimit && count > *settings_.recordsLimit) {
+    excess = count - *settings_.recordsLimit;
+  }
+  if (settings_.sizeLimitMb && count != 0) {
+    const std::uint64_t size = UsedSize(), limit = *settings_.sizeLimitMb * kBytesPerMb;
+    const std::uint64_t average = std::max<std::uint64_t>(size / count, 1);
+    if (size > limit) excess = std::clamp((size - limit) / average + 1, excess, count);
+  }
+  return excess == 0 ? std::nullopt : std::optional(excess);
 }
 
 // The room that deleted records have left doesn't count, nor does the log, which other processes

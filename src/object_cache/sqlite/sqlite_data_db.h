@@ -66,8 +66,8 @@ class SqliteDataDb : public std::enable_shared_from_this<SqliteDataDb> {
 
   // Whether that has worked.
   bool Trim(std::optional<std::uint64_t> excess);
-  // How many records are too much for the size limit, but at least `least`; none within it.
-  std::optional<std::uint64_t> SizeExcess(std::uint64_t count, std::uint64_t least);
+  // How many of the records are too much, by their number or their size; none within the limits.
+  std::optional<std::uint64_t> Excess(std::uint64_t count);
   std::uint64_t UsedSize();
   std::optional<std::uint64_t> AgeThreshold() const;
   void ScheduleLimitCheck(duration_t delay);
