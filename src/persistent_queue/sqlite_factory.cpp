@@ -87,6 +87,10 @@ result_t SqliteFactory::FinalConstruct() {
     platform::File file;
     (void)file.Open(path_, platform::kShareAll, platform::kOpenExisting);  // or it is created
     if (OpenDatabase()) return recreation_result_;
+    main_connection_.reset();
+    const result_t look = sqlite_loader::LookAgain(path_, file);
+    if (look == sOk) continue;
+    if (look != eBasesCorrupted) throw ResultCodeException(look, "Failed to read the database");
     SetDamagedFileAside(file);
     recreation_result_ = sDatabaseRecreated;
   }
@@ -148,11 +152,11 @@ void SqliteFactory::PrepareQueues() {
   Statement select = db.Prepare("SELECT queueName, size FROM QueueInfoTable", kPrepareSelectFailed);
   while (db.Step(select, kSelectFailed)) sizes.emplace(select.ColumnText(0), select.ColumnInt64(1));
 
+  db.Execute("UPDATE \"first unread\" SET id = 0");
   for (const auto& [text, size] : sizes) {
     if (const std::optional<QueueName> name = QueueName::From(text)) {
       PrepareQueue(db, *name, size);
     } else {
-  db.Execute("UPDATE \"first unread\" SET id = 0");
       Trace(tracer(), kTraceInfo) << "invalid queue name: " << text;
     }
   }

@@ -38,7 +38,7 @@ class SqliteFactory : public ObjectBase, public Implements<IQueueFactory> {
   };
 
   result_t FinalConstruct();
-  // False when the file is damaged. All other failures are raised: they are no reason to give up
+  // False when the file looks damaged. All other failures are raised: they are no reason to give up
   // the messages.
   bool OpenDatabase();
   bool CheckIntegrity();

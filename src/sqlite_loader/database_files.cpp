@@ -1,5 +1,6 @@
 #include "sqlite_loader/database_files.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "oxu/runtime/file/attributes.h"
@@ -11,6 +12,7 @@ namespace oxu::sqlite_loader {
 namespace {
 
 using safe_sqlite3::Connection;
+using safe_sqlite3::SqliteFunctionResult;
 
 constexpr const char16_t* kCompanionSuffixes[] = {kWalSuffix, kShmSuffix, u"-journal"};
 
@@ -82,6 +84,38 @@ bool LeadsTo(wstring_view_t path, const platform::File& file) {
   platform::FileIdentity named, opened;
   return !platform::GetFileIdentity(path, &named) && !platform::GetFileIdentity(file, &opened) &&
          named == opened;
+}
+
+// Reads the file to its end, so that the system has all of it in memory.
+int ReadThrough(sqlite3_file& file) {
+  sqlite3_int64 size = 0;
+  int result = file.pMethods->xFileSize(&file, &size);
+  std::vector<char> block(0x10000);
+  for (sqlite3_int64 at = 0; at < size && result == SQLITE_OK; at += std::ssize(block)) {
+    const auto count = static_cast<int>(std::min<sqlite3_int64>(std::ssize(block), size - at));
+    result = file.pMethods->xRead(&file, block.data(), count, at);
+  }
+  return result;
+}
+
+SqliteFunctionResult FindDamage(wstring_view_t path) {
+  const auto db = Connection::OpenAndHold(path, SQLITE_OPEN_READWRITE, {});
+  SqliteFunctionResult result = db->opened();
+  for (const int which : {SQLITE_FCNTL_FILE_POINTER, SQLITE_FCNTL_JOURNAL_POINTER}) {
+    sqlite3_file* file = nullptr;
+    if (result == SQLITE_OK) result = db->FileControl(which, &file);
+    if (result == SQLITE_OK && file && file->pMethods) {
+      result = db->Run([&] { return ReadThrough(*file); });
+    }
+  }
+  if (result != SQLITE_OK) return result;
+  safe_sqlite3::Statement check;
+  result = check.Prepare(db, "PRAGMA quick_check(1)");
+  if (result == SQLITE_OK) result = check.Step();
+  if (result != SQLITE_ROW) return result;
+  const bool is_sound = check.ColumnText(0) == "ok";
+  result = check.ColumnsResult();
+  return is_sound || result != SQLITE_OK ? result : SqliteFunctionResult{SQLITE_CORRUPT};
 }
 
 }  // namespace
@@ -182,6 +216,11 @@ result_t DatabaseClaim::ReplaceWithCopyOf(wstring_view_t source) {
   if (Succeeded(result)) result = Rename(copy, path_);
   if (Failed(result)) Discard(copy);
   return result;
+}
+
+result_t LookAgain(wstring_view_t path, const platform::File& damaged) {
+  const result_t result = MapSqliteResult(FindDamage(path));
+  return LeadsTo(path, damaged) ? result : eBasesCorrupted;
 }
 
 result_t RemoveDamaged(wstring_view_t path, const platform::File& damaged, wstring_view_t backup,

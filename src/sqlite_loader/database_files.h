@@ -53,6 +53,11 @@ class DatabaseClaim {
   bool granted_ = false;
 };
 
+// A second look at a database in which damage was found: a read that fails, once or each time, can
+// look like that. sOk when it is sound, eBasesCorrupted when it is damaged or, as in RemoveDamaged,
+// the path leads elsewhere by now. Anything else is a failure to read it.
+result_t LookAgain(wstring_view_t path, const platform::File& damaged);
+
 // Deletes a damaged database, or moves it to `backup` if that is no empty path. `damaged` was
 // opened from the path, for its facts only, before the damage was found: when the path leads
 // elsewhere by now, another process has been faster, and its database is left alone.

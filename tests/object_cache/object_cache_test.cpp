@@ -10,6 +10,7 @@
 #include "object_cache/report/varnel_report_db.h"
 #include "object_cache/sqlite/sql_table.h"
 #include "sqlite_loader/connection.h"
+#include "support/failing_reads.h"
 #include "support/killed_processes.h"
 #include "support/killed_writers.h"
 #include "support/small_disk.h"
@@ -168,8 +169,8 @@ TEST_F(CacheTest, TrimsTheOldestRecords) {
     int aged;
     std::optional<std::uint64_t> records_limit;
     std::optional<std::uint32_t> megabytes;
-    int least_left;
     int size;
+    int least_left;
     int most_left;
   } kCases[] = {
       {5'000, 0, 5'000, {}, 110, 5'000, 5'000},
@@ -310,6 +311,24 @@ TEST_F(CacheTest, ALibraryThatLacksAFunctionIsNoDamage) {
   EXPECT_TRUE(Failed(Set("new", "v")));
   sqlite_loader::sqlite3_bind_int64.address = bind;
   EXPECT_EQ(Get("old"), "v");
+}
+
+TEST_F(CacheTest, AFailedReadIsNoDamage) {
+  ASSERT_EQ(Open(), sOk);
+  const std::string value(300, 'v');
+  for (int i = 0; i < 100; ++i) Set(std::to_string(i), value);
+  for (const bool for_good : {false, true}) {
+    bool have_failed = true;
+    for (int number = 1; have_failed; ++number) {
+      cache_.reset();
+      const FailingReads reads(number, for_good);
+      if (Open() == sOk) {
+        for (const char* key : {"0", "50", "99"}) Get(key);
+      }
+      have_failed = reads.have_failed();
+    }
+    EXPECT_EQ(Sql(file_, "select count(*) from Data;"), "100");
+  }
 }
 
 TEST_F(CacheTest, AFullDiskIsNoDamage) {

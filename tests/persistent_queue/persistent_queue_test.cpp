@@ -11,6 +11,7 @@
 
 #include "persistent_queue/sqlite_factory.h"
 #include "persistent_queue/upgrader.h"
+#include "support/failing_reads.h"
 #include "support/killed_processes.h"
 #include "support/killed_writer.h"
 #include "support/small_disk.h"
@@ -369,6 +370,24 @@ TEST_F(PersistentQueueTest, ALockOfAnotherProcessIsNoDamage) {
   lock.reset();
   EXPECT_EQ(patient.get(), sOk);
   EXPECT_EQ(Sql(file_, "select data from app_q;"), "old\nnew");
+}
+
+TEST_F(PersistentQueueTest, AFailedReadIsNoDamage) {
+  ASSERT_EQ(Start(), sOk);
+  for (int i = 0; i < 50; ++i) Push(Producer(), std::string(i % 10 * 1000 + 1, 'x'));
+  for (const bool for_good : {false, true}) {
+    bool have_failed = true;
+    for (int number = 1; have_failed; ++number) {
+      factory_.reset();
+      const FailingReads reads(number, for_good);
+      const result_t result = Start();
+      have_failed = reads.have_failed();
+      EXPECT_TRUE(result == eUnspecified || (result == sOk && !(for_good && have_failed)))
+          << number;
+      ASSERT_FALSE(fs::exists(backup_)) << number;
+    }
+    EXPECT_EQ(Sql(file_, "select count(*) from app_q;"), "50");
+  }
 }
 
 TEST_F(PersistentQueueTest, AFullDiskIsNoDamage) {

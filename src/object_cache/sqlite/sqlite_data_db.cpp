@@ -77,7 +77,6 @@ result_t SqliteDataDb::Open() {
   } catch (const SqliteError& error) {
     Trace(tracer_, kTraceError) << kTurningOff << ":" << error.what();
     db_.Close();
-    if (error.NeedsRepair()) RemoveFiles();
     if (error.primary_code() == SQLITE_IOERR) {
       Trace(tracer_, kTraceError) << " Sqlite IO Error: " << error.code();
     }
@@ -119,7 +118,7 @@ result_t SqliteDataDb::OpenOrCreate() {
     if (!error.NeedsRepair()) throw;
     Trace(tracer_, kTraceError) << "Cannot open db for objects cache, trying to repair:"
                                 << error.what();
-    if (!Repair()) ThrowCheckFailed();
+    if (!Repair(error)) ThrowCheckFailed();
   }
   return sOk;
 }
@@ -157,12 +156,14 @@ void SqliteDataDb::NoteFile() {
   (void)file_.Open(settings_.dbPath, platform::kShareAll, platform::kOpenExisting);
 }
 
-bool SqliteDataDb::Repair() {
+bool SqliteDataDb::Repair(const SqliteError& error) {
   if (db_.is_open()) NoteFile();  // it may have made the file
   db_.Close();
-  const bool removed = RemoveFiles();
-  removed ? CreateDatabase() : OpenConnection();
-  return removed;
+  const result_t look =
+      error.LacksTable() ? eBasesCorrupted : sqlite_loader::LookAgain(settings_.dbPath, file_);
+  const bool repaired = look == eBasesCorrupted ? RemoveFiles() : Succeeded(look);
+  repaired ? CreateDatabase() : OpenConnection();
+  return repaired;
 }
 
 bool SqliteDataDb::RemoveFiles() {
@@ -198,7 +199,7 @@ result_t SqliteDataDb::Run(const Work& work, WorkOptions options) {
     }
     if (!error.NeedsRepair()) throw;
     Trace(tracer_, kTraceWarning) << "Trying to repair cache after error: " << error.code();
-    if (!Repair() || !options.retry) return eUnspecified;
+    if (!Repair(error) || !options.retry) return eUnspecified;
     Trace(tracer_, kTraceInfo) << "Retrying transaction on fresh db";
     return Run(work, {.retry = false});
   } catch (...) {
@@ -260,7 +261,7 @@ bool SqliteDataDb::Trim(std::optional<std::uint64_t> excess) {
     if (!error.NeedsRepair()) throw;
     Trace(tracer_, kTraceError) << "Cannot vacuum db for objects cache, trying to repair: "
                                 << error.what();
-    if (!Repair()) ThrowCheckFailed();
+    if (!Repair(error)) ThrowCheckFailed();
     return false;
   }
 }

@@ -60,7 +60,8 @@ class SqliteDataDb : public std::enable_shared_from_this<SqliteDataDb> {
   void CreateDatabase();
   void FillDatabase();
   void NoteFile();
-  bool Repair();
+  // Whether the database is of use again. What it held is lost only if it was really damaged.
+  bool Repair(const SqliteError& error);
   bool RemoveFiles();
   void Rollback();
 

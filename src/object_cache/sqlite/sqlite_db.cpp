@@ -4,13 +4,6 @@
 
 namespace oxu::norvane::sqlite_wrappers {
 
-bool SqliteError::NeedsRepair() const {
-  const int primary = primary_code();
-  return primary == SQLITE_ERROR || primary == SQLITE_CORRUPT || primary == SQLITE_NOTADB ||
-         code_ == SQLITE_IOERR_READ || code_ == SQLITE_IOERR_SHORT_READ ||
-         code_ == SQLITE_IOERR_DATA || code_ == SQLITE_IOERR_CORRUPTFS;
-}
-
 SqliteDb::~SqliteDb() {
   const void* const address = connection_.get();
   Trace(tracer_, kTraceInfo) << "SqliteDb destructing: " << address;

@@ -19,9 +19,11 @@ class SqliteError : public std::runtime_error {
   int code() const { return code_; }
   int primary_code() const { return code_ & 0xFF; }
 
-  // Whether the file is of no use any more. SQLITE_ERROR means that it lacks its table. Of the I/O
-  // errors only those of reading count: a full disk or a quota fails writing with one too.
-  bool NeedsRepair() const;
+  // Whether the file lacks its table, or looks damaged.
+  bool NeedsRepair() const {
+    return LacksTable() || primary_code() == SQLITE_CORRUPT || primary_code() == SQLITE_NOTADB;
+  }
+  bool LacksTable() const { return primary_code() == SQLITE_ERROR; }
 
  private:
   int code_;
