@@ -82,6 +82,9 @@ struct IKeyValueStorage : oxu::Interface<0x44722379> {
 // Every storage has it. A transaction belongs to the storage, not to a thread: whatever is done
 // with the storage meanwhile is a part of it. Transactions don't nest.
 //
+// When somebody else has changed the file since the transaction read from it, its first change fails
+// with eUnspecified: roll back and repeat the whole of it.
+//
 // A full disk may undo a transaction before its end. Further changes then answer eInvalidState
 // until it has been rolled back, and committing it fails.
 struct IKeyValueStorageTransaction : oxu::Interface<0x8D5109F6> {

@@ -5,6 +5,9 @@
 //   factory->CreateSerializableDataStorage(node.get(), accounts.Ref());
 //   accounts->Save(u"anna", anyptr_view_t(account));
 //
+// Some nodes take different keys for the same: those of the registry "Anna" and "anna", those of XML
+// "10" and "item_10", and all of them two that differ only after a NUL character.
+//
 // A key that is not there is ePathNotFound, or eNotFound in a JSON storage. All operations may be
 // used by several threads at once.
 #pragma once
