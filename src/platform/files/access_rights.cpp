@@ -6,6 +6,7 @@
 
 #include "platform/errors/native_error.h"
 #include "platform/files/access_list.h"
+#include "platform/files/ownership.h"
 
 namespace oxu::platform {
 namespace {
@@ -41,8 +42,7 @@ void HandOver(AccessList& list, const struct stat& former, const struct stat& pr
 Error CopyAccessRights(const File& from, File& to) {
   struct stat model, made;
   if (fstat(from.descriptor(), &model) != 0) return LastError().number();
-  const bool same_group = fchown(to.descriptor(), model.st_uid, model.st_gid) == 0 ||
-                          fchown(to.descriptor(), static_cast<uid_t>(-1), model.st_gid) == 0;
+  const bool same_group = GiveFile(to, model.st_uid, model.st_gid);
   if (fstat(to.descriptor(), &made) != 0) return LastError().number();
   AccessList list;
   if (const Error error = ReadAccessList(from, &list)) return error;

@@ -1,7 +1,6 @@
 #include "platform/files/private_folder.h"
 
 #include <fcntl.h>
-#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -11,6 +10,7 @@
 
 #include "platform/errors/native_error.h"
 #include "platform/files/file.h"
+#include "platform/files/ownership.h"
 #include "platform/files/path.h"
 
 namespace oxu::platform {
@@ -28,10 +28,11 @@ Error MakeFolderPrivate(std::u16string_view path) {
       return LastError().number();
     }
   }
-  // With an id that is none, these only tell whom the thread acts for.
-  const auto user = static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1)));
-  const auto group = static_cast<gid_t>(setfsgid(static_cast<gid_t>(-1)));
-  return fchown(folder.descriptor(), user, group) == 0 ? kNoError : LastError().number();
+  const uid_t user = FileUser();
+  struct stat status;
+  const bool is_users = GiveFile(folder, user, FileGroup()) &&
+                        fstat(folder.descriptor(), &status) == 0 && status.st_uid == user;
+  return is_users ? kNoError : kAccessDenied;
 }
 
 }  // namespace oxu::platform

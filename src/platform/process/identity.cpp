@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "platform/errors/native_error.h"
+#include "platform/files/ownership.h"
 #include "platform/files/path.h"
 
 namespace oxu::platform {
@@ -31,17 +32,14 @@ bool SetGroups(const std::vector<gid_t>& groups) {
   return groups == CurrentGroups() || syscall(SYS_setgroups, groups.size(), groups.data()) == 0;
 }
 
-// The system's calls answer the former id and never a failure. With an impossible one they only
-// tell what holds.
-uid_t CurrentUser() { return static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1))); }
-gid_t CurrentGroup() { return static_cast<gid_t>(setfsgid(static_cast<gid_t>(-1))); }
+// The system's calls answer the former id and never a failure.
 bool SetUser(uid_t user) {
   setfsuid(user);
-  return CurrentUser() == user;
+  return static_cast<uid_t>(setfsuid(user)) == user;
 }
 bool SetGroup(gid_t group) {
   setfsgid(group);
-  return CurrentGroup() == group;
+  return static_cast<gid_t>(setfsgid(group)) == group;
 }
 
 }  // namespace
@@ -95,8 +93,8 @@ ActAsProcess::ActAsProcess() : former_(impersonated) {
   (void)RevertToProcess();
   const uid_t user = geteuid();
   const gid_t group = getegid();
-  if (const uid_t own = CurrentUser(); own != user) host_user_ = own, setfsuid(user);
-  if (const gid_t own = CurrentGroup(); own != group) host_group_ = own, setfsgid(group);
+  if (const uid_t own = FileUser(); own != user) host_user_ = own, setfsuid(user);
+  if (const gid_t own = FileGroup(); own != group) host_group_ = own, setfsgid(group);
 }
 
 ActAsProcess::~ActAsProcess() {
