@@ -117,22 +117,6 @@ TEST_F(FileTest, ThatIsReplacedStaysItsOwners) {
   EXPECT_EQ(status.st_gid, 23456u);
 }
 
-// One that a process left when it died is gone after the next save, one of a living process stays.
-TEST_F(FileTest, DraftsOfTheDeadGo) {
-  const std::u16string path = folder.Write("file", "old");
-  const std::u16string left = folder.Write("file.0123456789abcdef.draft", "");
-  const std::u16string living = folder.Write("file.fedcba9876543210.draft", "");
-  const std::u16string other = folder.Write("file.0123456789abcdef", "a user's own");
-  File draft;
-  ASSERT_EQ(draft.Open(living, kReadWrite | kShareAll, kOpenExisting), kNoError);
-  ASSERT_EQ(draft.LockRange(std::uint64_t{1} << 62, 1, File::Lock::kExclusive, false), kNoError);
-  ASSERT_EQ(ReplaceFile(path, "new"), kNoError);
-  FileInformation ignored;
-  EXPECT_EQ(GetFileInformation(left, &ignored), kFileNotFound);
-  EXPECT_EQ(GetFileInformation(living, &ignored), kNoError);
-  EXPECT_EQ(GetFileInformation(other, &ignored), kNoError);
-}
-
 // A draft that has a name from the beginning may pass for a left one until it is locked.
 TEST_F(FileTest, SavesThatMeetDontFail) {
   const SmallDisk no_proc("/proc");  // without which no draft gets its name at the end
@@ -146,6 +130,16 @@ TEST_F(FileTest, SavesThatMeetDontFail) {
   }
   savers.clear();
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+}
+
+// As by a service that acts for the owner of a folder that is closed to the service's own user.
+TEST_F(FileTest, IsSavedByWhoeverActs) {
+  const SmallDisk no_proc("/proc");
+  if (!no_proc.mounted()) GTEST_SKIP() << "Needs the right to mount";
+  ASSERT_EQ(setreuid(65534, static_cast<uid_t>(-1)), 0);
+  EXPECT_EQ(ReplaceFile(folder.Name("file"), "new"), kNoError);
+  ASSERT_EQ(setreuid(0, static_cast<uid_t>(-1)), 0);
+  EXPECT_EQ(folder.Read("file"), "new");
 }
 
 TEST_F(FileTest, ThatIsReplacedIsTheOneThatWasNamed) {

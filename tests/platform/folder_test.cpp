@@ -2,14 +2,15 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
-#include <set>
+#include <iterator>
 
 #include <gtest/gtest.h>
 
-#include "platform/files/directory.h"
+#include "support/small_disk.h"
 #include "support/temporary_folder.h"
 
 namespace oxu::platform {
@@ -49,7 +50,6 @@ TEST_F(FolderTest, StaysTheOneThatWasOpened) {
   EXPECT_EQ(information.size, 4u);
   EXPECT_TRUE(information.is_own);
   EXPECT_EQ(folder_.DeleteFile(u"kept"), kNoError);
-  EXPECT_EQ(folder_.Flush(), kNoError);
   EXPECT_EQ(folder_.GetInformation(u"kept", &information), kFileNotFound);
   EXPECT_EQ(root_.Read("elsewhere/home/file"), "victim");
 }
@@ -80,21 +80,33 @@ TEST_F(FolderTest, TakesOnlyNames) {
   }
 }
 
-TEST_F(FolderTest, MakesFilesUnderNamesThatNobodyForesees) {
-  std::set<std::u16string> names;
+// Where files get their names at once, as on a network's disk, a process that dies with one half
+// written leaves it behind.
+TEST_F(FolderTest, KeepsNothingOfSavesThatDied) {
+  const SmallDisk no_proc("/proc");  // without which no draft gets its name at the end
+  if (!no_proc.mounted()) GTEST_SKIP() << "Needs the right to mount";
+  root_.Write("way/home/file.20261227T082800Z.draft", "a user's own");
+  const auto count = [&] {
+    return std::distance(fs::directory_iterator(root_.path() / "way/home"), {});
+  };
   for (int i = 0; i < 3; ++i) {
-    File file;
-    std::u16string name;
-    ASSERT_EQ(folder_.CreateFile(u"new.", &file, &name), kNoError);
-    EXPECT_TRUE(name.starts_with(u"new."));
-    EXPECT_GT(name.size(), 20u);
-    names.insert(name);
+    const pid_t dying = fork();
+    if (dying == 0) (void)folder_.ReplaceFile(u"file", "x", [](File&) -> Error { _exit(0); });
+    ASSERT_EQ(waitpid(dying, nullptr, 0), dying);
+    EXPECT_EQ(count(), 3);
   }
-  DirectoryReader reader;
-  ASSERT_EQ(reader.Open(folder_), kNoError);
-  std::u16string name;
-  for (bool more = true; reader.Next(&name, &more) == kNoError && more;) names.erase(name);
-  EXPECT_TRUE(names.empty());
+
+  const auto keep_rights = [](File&) { return kNoError; };
+  ASSERT_EQ(folder_.ReplaceFile(u"file", "last",
+                                [&](File&) {  // while another is being written
+                                  EXPECT_EQ(folder_.ReplaceFile(u"file", "first", keep_rights),
+                                            kNoError);
+                                  EXPECT_EQ(root_.Read("way/home/file"), "first");
+                                  return kNoError;
+                                }),
+            kNoError);
+  EXPECT_EQ(root_.Read("way/home/file"), "last");
+  EXPECT_EQ(count(), 2);
 }
 
 TEST_F(FolderTest, WaitsForNoLease) {

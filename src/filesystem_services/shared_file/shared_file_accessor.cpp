@@ -3,7 +3,6 @@
 #include "filesystem_services/shared_file/shared_file_path.h"
 #include "filesystem_services/shared_file/shared_file_trace.h"
 #include "oxu/runtime/sync/guards.h"
-#include "platform/errors/write_signals.h"
 #include "platform/files/access_rights.h"
 #include "platform/process/clock.h"
 
@@ -31,6 +30,17 @@ void Require(result_t result, const char16_t* text, const wstring_t& path,
              SourcePosition at = SourcePosition::Here()) {
   if (Succeeded(result)) return;
   ThrowCheckResultFailedWithMessage(result, wstring_t(text) + u" [" + path + u"]", at);
+}
+
+// Under the lock. With the access rights of `model`, if that is open. Raises "<failure> [<path>]".
+void Replace(const SharedFolder& folder, const wstring_t& path, const VersionedContents& contents,
+             const File& model, const char16_t* failure) {
+  bool is_made = false;
+  const result_t result = folder.Replace(path, contents.bytes(), [&](platform::File& made) {
+    is_made = true;
+    return model.IsOpen() ? platform::CopyAccessRights(model.system(), made) : platform::kNoError;
+  });
+  Require(result, is_made ? failure : u"Couldn't open file upon creation", path);
 }
 
 }  // namespace
@@ -107,8 +117,7 @@ result_t SharedFileAccessor::Write(byte_range_t payload, std::uint32_t expected_
       CheckVersionAndBackUp(folder, file, expected_version);
       version = expected_version + 1;
     }
-    Require(Replace(folder, path_, {version, payload}, file),
-            u"Couldn't write data to original file", path_);
+    Replace(folder, path_, {version, payload}, file, u"Couldn't write data to original file");
     SharedFileTrace(tracer(), kTraceDetail) << "sfa write transaction succeeded";
     return sOk;
   });
@@ -140,8 +149,6 @@ result_t SharedFileAccessor::CheckBrokenLock(const SharedFolder& folder, LockFil
 }
 
 result_t SharedFileAccessor::RepairAfterDeadWriter(const SharedFolder& folder) {
-  folder.DeleteDrafts(path_);
-
   std::optional<VersionedContents> original;
   result_t result = Load(folder, path_, original);
   if (Failed(result)) {
@@ -244,7 +251,7 @@ result_t SharedFileAccessor::Restore(const SharedFolder& folder, const wstring_t
     return ePathNotFound;
   }
 
-  Require(Replace(folder, path_, *contents, file), u"Couldn't write data to original file", path_);
+  Replace(folder, path_, *contents, file, u"Couldn't write data to original file");
   SharedFileTrace(tracer(), kTraceDetail) << " restore transaction during read completed";
   return sOk;
 }
@@ -265,33 +272,7 @@ void SharedFileAccessor::CheckVersionAndBackUp(const SharedFolder& folder, const
         eInvalidVersion, "File version check failed. Another write operation has been performed");
   }
   if (emptied) return;
-  Require(Replace(folder, backup_path_, *current, file), u"Couldn't write data to bak file",
-          backup_path_);
-}
-
-result_t SharedFileAccessor::Replace(const SharedFolder& folder, const wstring_t& path,
-                                     const VersionedContents& contents, const File& model) {
-  File draft;
-  wstring_t draft_path;
-  Require(folder.CreateDraft(path_, &draft, &draft_path), u"Couldn't open file upon creation",
-          draft_path);
-  ScopeGuard remove_draft([&] { folder.Delete(draft_path); });
-
-  const platform::WriteSignalsHeld signals;
-  std::size_t written;
-  platform::Error error = model.IsOpen()
-                              ? platform::CopyAccessRights(model.system(), draft.system())
-                              : platform::kNoError;
-  if (!error) {
-    error = draft.system().Write(contents.bytes().data(), contents.bytes().size(), &written);
-  }
-  if (!error) error = draft.system().Flush();
-  if (error) return Win32ErrorToResult(error);
-  if (const result_t result = folder.Rename(draft_path, path); Failed(result)) return result;
-
-  remove_draft.Dismiss();
-  folder.Flush();  // the new name is valid already, so a failure is no reason to fail
-  return sOk;
+  Replace(folder, backup_path_, *current, file, u"Couldn't write data to bak file");
 }
 
 result_t SharedFileAccessor::GetLastWriteTime(const SharedFolder& folder, const wstring_t& path,

@@ -43,9 +43,6 @@ class SharedFileAccessor : public ObjectBase, public Implements<ISharedFileAcces
   // Under the lock. Raises unless the file has that version.
   void CheckVersionAndBackUp(const SharedFolder& folder, const filesystem::File& file,
                              std::uint32_t expected_version);
-  // Under the lock. With the access rights of `model`, if that is open.
-  result_t Replace(const SharedFolder& folder, const wstring_t& path,
-                   const VersionedContents& contents, const filesystem::File& model);
 
   result_t GetLastWriteTime(const SharedFolder& folder, const wstring_t& path,
                             std::uint64_t* time) const;

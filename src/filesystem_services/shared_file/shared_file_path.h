@@ -7,8 +7,6 @@ namespace oxu {
 
 inline constexpr char16_t kLockSuffix[] = u".new";
 inline constexpr char16_t kBackupSuffix[] = u".bak";
-// With something that nobody can foresee after it.
-inline constexpr char16_t kDraftSuffix[] = u".new.draft";
 
 // Leaves the root as it is and takes empty components, "." and ".." out of the rest.
 wstring_t NormalizePath(wstring_view_t path);

@@ -1,7 +1,6 @@
 #include "filesystem_services/shared_file/shared_folder.h"
 
 #include "filesystem_services/shared_file/shared_file_path.h"
-#include "platform/files/directory.h"
 
 namespace oxu {
 
@@ -19,23 +18,11 @@ result_t SharedFolder::OpenForReading(const wstring_t& path, filesystem::File* f
   return OpenFile(path, platform::kAccessRead | platform::kShareAll, platform::kOpenExisting, file);
 }
 
-result_t SharedFolder::CreateDraft(const wstring_t& path, filesystem::File* file,
-                                   wstring_t* draft) const {
-  std::u16string name;
-  const platform::Error error =
-      folder_.CreateFile(wstring_t(FileNameOf(path)) + kDraftSuffix, &file->system(), &name);
-  *draft = wstring_t(name);
-  return Win32ErrorToResult(error);
-}
-
-void SharedFolder::DeleteDrafts(const wstring_t& path) const {
-  const wstring_t beginning = wstring_t(FileNameOf(path)) + kDraftSuffix;
-  platform::DirectoryReader entry;
-  std::u16string name;
-  bool more = !entry.Open(folder_);
-  while (more && !entry.Next(&name, &more) && more) {
-    if (wstring_view_t(name).starts_with(beginning)) (void)folder_.DeleteFile(name);
-  }
+result_t SharedFolder::Replace(
+    const wstring_t& path, byte_range_t contents,
+    const std::function<platform::Error(platform::File&)>& give_rights) const {
+  const std::string_view bytes(reinterpret_cast<const char*>(contents.begin()), contents.size());
+  return Win32ErrorToResult(folder_.ReplaceFile(FileNameOf(path), bytes, give_rights));
 }
 
 result_t SharedFolder::GetLastWriteTime(const wstring_t& path, std::uint64_t* time) const {

@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include <oxu/runtime/result.h>
 #include <oxu/runtime/text/basic_string.h>
+#include <oxu/runtime/value/range.h>
 
 #include "oxu/runtime/file/file.h"
 #include "platform/files/folder.h"
@@ -23,16 +25,14 @@ class SharedFolder {
                     filesystem::File* file) const;
   // Takes no lock, which others could keep from us, and needs none: no file is changed in place.
   result_t OpenForReading(const wstring_t& path, filesystem::File* file) const;
-  // New contents on their way to the file or the backup, under a name that nobody can foresee.
-  result_t CreateDraft(const wstring_t& path, filesystem::File* file, wstring_t* draft) const;
-  // Those that a writer left who died. Only for the holder of the lock.
-  void DeleteDrafts(const wstring_t& path) const;
+  // As platform::Folder::ReplaceFile.
+  result_t Replace(const wstring_t& path, byte_range_t contents,
+                   const std::function<platform::Error(platform::File&)>& give_rights) const;
 
   result_t GetLastWriteTime(const wstring_t& path, std::uint64_t* time) const;
   // Replaces an existing file.
   result_t Rename(const wstring_t& from, const wstring_t& to) const;
   result_t Delete(const wstring_t& path) const;
-  void Flush() const { (void)folder_.Flush(); }
 
  private:
   platform::Folder folder_;

@@ -2,6 +2,8 @@
 // this folder only.
 #pragma once
 
+#include <sys/stat.h>
+
 #include "platform/files/file.h"
 
 namespace oxu::platform {
@@ -13,5 +15,8 @@ Error OpenFileAt(int folder, const char* name, std::uint32_t access, std::uint32
 Error ReadFileFacts(int folder, const char* name, FileInformation* information);
 
 Error RenameFileAt(int folder, const char* from, const char* to, Existing existing);
+
+// Whether the name is still that of a file that was opened by it.
+bool StillNamed(int folder, const char* name, const struct stat& opened);
 
 }  // namespace oxu::platform

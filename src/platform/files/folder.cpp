@@ -4,15 +4,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <array>
 #include <cerrno>
-#include <charconv>
 #include <cstring>
 
 #include "platform/errors/native_error.h"
+#include "platform/errors/write_signals.h"
+#include "platform/files/draft.h"
 #include "platform/files/file_at.h"
 #include "platform/files/path.h"
-#include "platform/memory/random.h"
 
 namespace oxu::platform {
 namespace {
@@ -69,15 +68,17 @@ Error Folder::OpenFile(std::u16string_view name, std::uint32_t access, std::uint
   return OpenFileAt(descriptor(), native.c_str(), access, disposition, options, file);
 }
 
-Error Folder::CreateFile(std::u16string_view prefix, File* file, std::u16string* name) const {
-  std::array<std::uint64_t, 2> unique;
-  RandomBytes(&unique, sizeof unique);
-  name->assign(prefix);
-  for (const std::uint64_t part : unique) {
-    char digits[16];
-    name->append(digits, std::to_chars(std::begin(digits), std::end(digits), part, 16).ptr);
-  }
-  return OpenFile(*name, kAccessRead | kAccessWrite | kShareAll, kCreateNew, 0, file);
+Error Folder::ReplaceFile(std::u16string_view name, std::string_view content,
+                          const std::function<Error(File&)>& give_rights) const {
+  std::string native;
+  if (const Error error = NativeName(name, &native)) return error;
+  const WriteSignalsHeld signals;
+  Draft draft(descriptor(), native);
+  Error error = draft.Create();
+  if (!error) error = give_rights(draft.file());
+  std::size_t written;
+  if (!error) error = draft.file().Write(content.data(), content.size(), &written);
+  return error ? error : draft.Publish();
 }
 
 Error Folder::GetInformation(std::u16string_view name, FileInformation* information) const {
@@ -99,11 +100,6 @@ Error Folder::DeleteFile(std::u16string_view name) const {
   std::string native;
   if (const Error error = NativeName(name, &native)) return error;
   return unlinkat(descriptor(), native.c_str(), 0) == 0 ? kNoError : LastError().number();
-}
-
-Error Folder::Flush() const {
-  File folder(openat(descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  return folder.is_open() ? folder.Flush() : LastError().number();
 }
 
 }  // namespace oxu::platform

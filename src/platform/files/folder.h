@@ -1,6 +1,7 @@
 // Folders in which other users may be at work.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -32,18 +33,17 @@ class Folder {
   Error OpenFile(std::u16string_view name, std::uint32_t access, std::uint32_t disposition,
                  std::uint32_t options, File* file) const;
 
-  // Makes a file, open for reading and writing, whose name begins with `prefix` and can't be
-  // foreseen. It can be read by its owner only.
-  Error CreateFile(std::u16string_view prefix, File* file, std::u16string* name) const;
+  // Makes a file with this content, or puts one in the place of the old one: the name has either at
+  // every moment, and after a crash of the system too. Only its owner can read it until
+  // `give_rights` has it, before anything is written.
+  Error ReplaceFile(std::u16string_view name, std::string_view content,
+                    const std::function<Error(File&)>& give_rights) const;
 
   Error GetInformation(std::u16string_view name, FileInformation* information) const;
 
   // As the functions of the same names in file.h.
   Error RenameFile(std::u16string_view from, std::u16string_view to, Existing existing) const;
   Error DeleteFile(std::u16string_view name) const;
-
-  // Returns when the names have reached the device.
-  Error Flush() const;
 
  private:
   File folder_;

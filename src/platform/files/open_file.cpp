@@ -84,12 +84,6 @@ Error Translate(std::uint32_t access, std::uint32_t disposition, std::uint32_t o
   return kNoError;
 }
 
-bool StillNamed(const Place& place, const struct stat& opened) {
-  struct stat named;
-  return fstatat(place.folder, place.name, &named, 0) == 0 && named.st_dev == opened.st_dev &&
-         named.st_ino == opened.st_ino;
-}
-
 // Never hangs on a pipe that nobody writes to, also where one takes the place of a leased file.
 int OpenNative(const Place& place, const OpenRequest& request) {
   constexpr useconds_t kLongestPause = 100'000;
@@ -148,7 +142,9 @@ Error Prepare(const File& file, const Place& place, const OpenRequest& request, 
   if (fstat(file.descriptor(), &status) != 0) return LastError().number();
   const auto refuse = [&](Error error) {
     const bool created_here = request.flags & O_EXCL;
-    if (created_here && StillNamed(place, status)) unlinkat(place.folder, place.name, 0);
+    if (created_here && StillNamed(place.folder, place.name, status)) {
+      unlinkat(place.folder, place.name, 0);
+    }
     return error;
   };
   if (S_ISDIR(status.st_mode) && !request.takes_folders) return kAccessDenied;
@@ -166,7 +162,7 @@ Error Prepare(const File& file, const Place& place, const OpenRequest& request, 
     if (!(locks_for_a_moment ? LockForAMoment(file) : TryLock(file, request.lock))) {
       return refuse(kSharingViolation);
     }
-    *stale = !StillNamed(place, status);
+    *stale = !StillNamed(place.folder, place.name, status);
     if (*stale) return kNoError;
   }
   if (request.empties) {
@@ -183,6 +179,12 @@ Error Prepare(const File& file, const Place& place, const OpenRequest& request, 
 }
 
 }  // namespace
+
+bool StillNamed(int folder, const char* name, const struct stat& opened) {
+  struct stat named;
+  return fstatat(folder, name, &named, 0) == 0 && named.st_dev == opened.st_dev &&
+         named.st_ino == opened.st_ino;
+}
 
 Error OpenFileAt(int folder, const char* name, std::uint32_t access, std::uint32_t disposition,
                  std::uint32_t options, File* opened) {

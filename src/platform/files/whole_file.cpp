@@ -1,148 +1,21 @@
 #include "platform/files/whole_file.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <charconv>
 #include <climits>
-#include <cstdint>
-#include <cstdio>
-#include <iterator>
-#include <utility>
 
 #include "platform/errors/native_error.h"
 #include "platform/errors/write_signals.h"
 #include "platform/files/access_list.h"
 #include "platform/files/file.h"
+#include "platform/files/folder.h"
+#include "platform/files/ownership.h"
 #include "platform/files/path.h"
-#include "platform/memory/random.h"
 
 namespace oxu::platform {
 namespace {
-
-constexpr char kOpenFiles[] = "/proc/self/fd/";
-
-// A draft is called after the file that it is for, with these and a number of 16 digits between.
-// Its process holds a lock on a byte beyond any content, by which others know that it is alive.
-constexpr std::string_view kDraftMark = ".";
-constexpr std::string_view kDraftSuffix = ".draft";
-constexpr std::size_t kDraftDigits = 16;
-constexpr std::uint64_t kLivingByte = std::uint64_t{1} << 62;
-
-constexpr std::size_t kLongestStem =
-    NAME_MAX - kDraftMark.size() - kDraftDigits - kDraftSuffix.size();
-
-// New content on its way to a path. It has no name until it is whole, where the file system allows
-// that, so that a process that dies meanwhile leaves nothing behind.
-class Draft {
- public:
-  explicit Draft(std::string path)
-      : path_(std::move(path)),
-        folder_(path_, 0, path_.rfind('/') + 1),
-        beginning_(path_, folder_.size(), kLongestStem) {
-    beginning_ += kDraftMark;
-    if (folder_.empty()) folder_ = "./";
-  }
-  ~Draft() {
-    if (is_named_) unlink(name_.c_str());
-  }
-
-  Error Write(std::string_view content) {
-    if (const Error error = Create()) return error;
-    struct stat former;
-    if (stat(path_.c_str(), &former) == 0) {
-      if (!KeepGroup(former)) return kAccessDenied;  // its rights would be another group's
-      if (const Error error = CopyPermissions(path_.c_str(), file_)) return error;
-    }
-    std::size_t written;
-    if (const Error error = file_.Write(content.data(), content.size(), &written)) return error;
-    return file_.Flush();
-  }
-
-  // Returns when the folder has reached the device too.
-  Error Publish() {
-    if (!is_named_) {
-      const std::string open_file = kOpenFiles + std::to_string(file_.descriptor());
-      if (linkat(AT_FDCWD, open_file.c_str(), AT_FDCWD, name_.c_str(), AT_SYMLINK_FOLLOW) != 0) {
-        return LastError().number();
-      }
-      is_named_ = true;
-    }
-    if (rename(name_.c_str(), path_.c_str()) != 0) return TranslatePathErrno(errno, path_.c_str());
-    is_named_ = false;
-    RemoveLeftDrafts();
-    File folder(open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (folder.is_open()) return folder.Flush();
-    // One that can't be read reaches it with all else.
-    return syncfs(file_.descriptor()) == 0 ? kNoError : LastError().number();
-  }
-
- private:
-  Error Create() {
-    if (access(kOpenFiles, X_OK) == 0) {  // there it gets its name
-      file_ = File(open(folder_.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
-    }
-    is_named_ = !file_.is_open();
-    do {
-      PickName();  // each time: who took the last one for a left one may be yet to remove its name
-      if (is_named_) {
-        file_ = File(open(name_.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600));
-      }
-      if (!file_.is_open()) return TranslatePathErrno(errno, name_.c_str());
-      // Waits only for one who takes the new file for a left one. Some file systems have no locks.
-      (void)file_.LockRange(kLivingByte, 1, File::Lock::kExclusive, true);
-    } while (is_named_ && access(name_.c_str(), F_OK) != 0);
-    return kNoError;
-  }
-
-  void PickName() {
-    std::uint64_t unique;
-    RandomBytes(&unique, sizeof unique);
-    char digits[kDraftDigits];
-    const auto length =
-        std::to_chars(std::begin(digits), std::end(digits), unique, 16).ptr - digits;
-    name_ = folder_ + beginning_;
-    name_.append(kDraftDigits - static_cast<std::size_t>(length), '0').append(digits, length);
-    name_ += kDraftSuffix;
-  }
-
-  // And the owner, if this user may give files away.
-  bool KeepGroup(const struct stat& former) {
-    struct stat own;
-    return fchown(file_.descriptor(), former.st_uid, former.st_gid) == 0 ||
-           fchown(file_.descriptor(), static_cast<uid_t>(-1), former.st_gid) == 0 ||
-           (fstat(file_.descriptor(), &own) == 0 && own.st_gid == former.st_gid);
-  }
-
-  // Those of processes that died between naming and renaming theirs.
-  void RemoveLeftDrafts() const {
-    DIR* const folder = opendir(folder_.c_str());
-    if (!folder) return;
-    while (const dirent* const entry = readdir(folder)) {
-      const std::string_view name = entry->d_name;
-      if (name.size() != beginning_.size() + kDraftDigits + kDraftSuffix.size() ||
-          !name.starts_with(beginning_) || !name.ends_with(kDraftSuffix)) {
-        continue;
-      }
-      File draft(
-          openat(dirfd(folder), entry->d_name, O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-      if (draft.is_open() &&
-          draft.LockRange(kLivingByte, 1, File::Lock::kExclusive, false) == kNoError) {
-        unlinkat(dirfd(folder), entry->d_name, 0);
-      }
-    }
-    closedir(folder);
-  }
-
-  const std::string path_;
-  std::string folder_;
-  std::string beginning_;  // of the names of all drafts for the path
-  std::string name_;       // beside the path, and nobody else's
-  File file_;
-  bool is_named_ = false;
-};
 
 // Leads to what the path names in the end, which may not be there yet.
 Error FollowLinks(std::string* path) {
@@ -161,6 +34,7 @@ Error FollowLinks(std::string* path) {
 // For a device, and for a file whose place no other can take. A process that dies meanwhile leaves
 // a mixture of both contents.
 Error WriteInto(const std::string& path, std::string_view content) {
+  const WriteSignalsHeld signals;
   File file(open(path.c_str(), O_WRONLY | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
   if (!file.is_open()) return TranslatePathErrno(errno, path.c_str());
   fcntl(file.descriptor(), F_SETFL, 0);  // only the opening mustn't wait
@@ -205,7 +79,6 @@ Error ReplaceFile(std::u16string_view path, std::string_view content) {
   if (exists && faccessat(AT_FDCWD, named.c_str(), W_OK, AT_EACCESS) != 0) {
     return LastError().number();
   }
-  const WriteSignalsHeld signal;
   if (exists && !S_ISREG(former.st_mode)) {
     return S_ISCHR(former.st_mode) ? WriteInto(named, content) : kAccessDenied;
   }
@@ -213,10 +86,18 @@ Error ReplaceFile(std::u16string_view path, std::string_view content) {
   std::string target = named;
   if (const Error error = FollowLinks(&target)) return error;
   // A link of the system's to an open file may lead to one that has no name.
-  if (exists && access(target.c_str(), F_OK) != 0) return WriteInto(named, content);
-  Draft draft(target);
-  Error error = draft.Write(content);
-  if (!error) error = draft.Publish();
+  if (exists && faccessat(AT_FDCWD, target.c_str(), F_OK, AT_EACCESS) != 0) {
+    return WriteInto(named, content);
+  }
+  const auto keep_rights = [&](File& made) {
+    if (stat(target.c_str(), &former) != 0) return kNoError;
+    const bool same_group = GiveFile(made, former.st_uid, former.st_gid);
+    return same_group ? CopyPermissions(target.c_str(), made) : kAccessDenied;
+  };
+  const std::size_t name = target.rfind('/') + 1;
+  Folder folder;
+  Error error = folder.Open(WidePath(target.substr(0, name)), Folder::Links::kFollow);
+  if (!error) error = folder.ReplaceFile(WidePath(target.substr(name)), content, keep_rights);
   const bool is_refused = error == kAccessDenied || error == kWriteProtected || error == kBusy;
   return exists && is_refused ? WriteInto(target, content) : error;
 }

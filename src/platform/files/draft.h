@@ -1,0 +1,45 @@
+// New content on its way to a file's place, for the sources of this folder only.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/errors/error.h"
+#include "platform/files/file.h"
+
+namespace oxu::platform {
+
+// It has no name until it is whole, where the file system allows that. All drafts for one file bear
+// the same name, one after the other: so what a process leaves that dies is found by the next one,
+// without a look at the other files of the folder.
+class Draft {
+ public:
+  // For the file `target` of an open folder.
+  Draft(int folder, const std::string& target);
+  Draft(const Draft&) = delete;
+  Draft& operator=(const Draft&) = delete;
+  // Removes what hasn't been published.
+  ~Draft();
+
+  // Only its owner can read it.
+  Error Create();
+  File& file() { return file_; }
+
+  // Puts it in the place of the target, which is the old file or the new one at every moment, and
+  // returns when all has reached the device.
+  Error Publish();
+
+ private:
+  Error TakeName();
+  Error TryName();
+  bool RemoveLeft() const;
+  bool IsNamed(const File& file) const;
+
+  const int folder_;
+  const std::string& target_;
+  std::string name_;
+  bool is_named_ = false;
+  File file_;
+};
+
+}  // namespace oxu::platform
