@@ -136,17 +136,22 @@ void SharedFilesMonitor::Listen() {
 }
 
 bool SharedFilesMonitor::RenewWatches() {
-  const CriticalSectionGuard guard(section_);
   bool all_watched = true;
-  for (auto& [path, directory] : directories_) {
-    if (directory.watch != kNoWatch) continue;
-    if (watcher_.Add(path, &directory.watch)) {
-      SharedFileTrace(tracer(), kTraceError) << "monitor can't start read notification";
-      all_watched = false;
-    } else {
-      TraceWatched(path);
+  std::vector<Notice> renewed;
+  {
+    const CriticalSectionGuard guard(section_);
+    for (auto& [path, directory] : directories_) {
+      if (directory.watch != kNoWatch) continue;
+      if (watcher_.Add(path, &directory.watch)) {
+        SharedFileTrace(tracer(), kTraceError) << "monitor can't start read notification";
+        all_watched = false;
+      } else {
+        TraceWatched(path);
+        renewed.push_back({Notice::kOverflow, directory.watch, {}});
+      }
     }
   }
+  for (const Notice& notice : renewed) Dispatch(notice);
   return all_watched;
 }
 
@@ -169,10 +174,9 @@ std::vector<SharedFilesMonitor::Subscription> SharedFilesMonitor::TakeIn(const N
   };
   const CriticalSectionGuard guard(section_);
   for (auto& [path, directory] : directories_) {
+    if (notice.watch != kNoWatch && notice.watch != directory.watch) continue;
     if (notice.kind == Notice::kOverflow) {  // any file may have changed
       for (const auto& [name, subscriptions] : directory.files) add(subscriptions);
-    } else if (notice.watch != directory.watch) {
-      continue;
     } else if (notice.kind == Notice::kWatchEnded) {
       directory.watch = kNoWatch;
     } else if (const auto file = directory.files.find(wstring_t(notice.name));

@@ -54,6 +54,7 @@ class SharedFilesMonitor : public ObjectBase, public Implements<ISharedFilesMoni
   };
 
   void Listen();
+  // Of folders that are there again, whose subscribers are told: any file may have changed before.
   // Whether every directory is watched now.
   bool RenewWatches();
   void Dispatch(const Notice& notice);

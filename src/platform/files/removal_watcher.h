@@ -18,8 +18,8 @@ class RemovalWatcher {
   struct Notice {
     enum Kind {
       kRemoved,     // the file `name`; a renaming is no removal
-      kWatchEnded,  // the folder is gone, or no longer watched
-      kOverflow,    // notices of any folder have been lost
+      kWatchEnded,  // the folder is gone, has another name, or is no longer watched
+      kOverflow,    // notices have been lost, of any folder where there is no watch
     };
     Kind kind;
     int watch;

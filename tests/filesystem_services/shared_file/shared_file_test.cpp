@@ -393,9 +393,13 @@ TEST_F(SharedFileTest, HearsOfAFolderAgainThatWasMadeAnew) {
   fs::create_directory(Path("a"));
   const auto subscriber = MakeObject<Subscriber>();
   ASSERT_EQ(Open("a/p")->Subscribe(subscriber.get()), sOk);
-  fs::remove(Path("a"));
-  fs::create_directory(Path("a"));
-  WaitFor([&] { return EndWrite("a/p"), subscriber->calls > 0; });
+  for (const bool is_moved : {true, false}) {
+    is_moved ? fs::rename(Path("a"), Path("b")) : void(fs::remove_all(Path("a")));
+    fs::create_directory(Path("a"));
+    const int calls = subscriber->calls;
+    EndWrite("a/p");  // before anybody looks at the new folder
+    subscriber->Await(calls + 1);
+  }
 }
 
 TEST_F(SharedFileTest, ASubscriberMayEndEverythingFromItsCall) {
