@@ -1,7 +1,9 @@
 #include <oxu/host/files.h>
 
+#include <linux/limits.h>
 #include <sys/random.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -53,9 +55,26 @@ void TakeRightsOf(const std::filesystem::path& former, IIO* file) {
   ThrowIfFailed(
       QueryInterfaceOrThrow<IIOProperties>(file)->GetProperty(kIoPropertyOsHandle, &handle));
   const int descriptor = static_cast<int>(*handle.get_if<std::int64_t>());
-  // What the former group was allowed is not for another one.
-  const bool same_group = fchown(descriptor, static_cast<uid_t>(-1), status.st_gid) == 0;
-  fchmod(descriptor, status.st_mode & (same_group ? 0777 : 0707));
+
+  // To change a group is a privileged call, which a service's unit may forbid: none is made in
+  // vain.
+  struct stat made {};
+  fstat(descriptor, &made);
+  const bool may_change = geteuid() == 0 || group_member(status.st_gid);
+  const bool same_group =
+      made.st_gid == status.st_gid ||
+      (may_change && fchown(descriptor, static_cast<uid_t>(-1), status.st_gid) == 0);
+
+  constexpr char kAccessList[] = "system.posix_acl_access";
+  std::string list(XATTR_SIZE_MAX, '\0');
+  const ssize_t size = lgetxattr(former.c_str(), kAccessList, list.data(), list.size());
+  if (same_group && size > 0 &&
+      fsetxattr(descriptor, kAccessList, list.data(), static_cast<std::size_t>(size), 0) == 0) {
+    return;
+  }
+  fremovexattr(descriptor, kAccessList);  // it may have inherited one
+  // What the former group was allowed is not for another one. With a list, the mode tells less.
+  fchmod(descriptor, status.st_mode & (same_group && size <= 0 ? 0777 : 0707));
 }
 
 }  // namespace

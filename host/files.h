@@ -16,7 +16,7 @@ namespace oxu::host {
 ObjectPtr<IIO> OpenToRead(const Host& host, const std::filesystem::path& path);
 
 // Is written beside `path`, under a name that nobody can foresee, and takes its place in one step
-// when it is kept. It gets the mode and the group of the process's own file that it replaces.
+// when it is kept. It gets the rights and the group of the process's own file that it replaces.
 // Otherwise only the process's user can read it, also where another user's file or a link has been:
 // these are replaced too, and never followed. A killed process leaves "NAME.*.part" behind.
 class NewFile {

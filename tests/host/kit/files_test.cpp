@@ -1,6 +1,7 @@
 #include <oxu/host/files.h>
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <string>
@@ -108,6 +109,24 @@ TEST_F(FilesTest, ANewFileKeepsTheRightsOfTheUsersOwnFormerOneOnly) {
   EXPECT_EQ(StatusOf(path).st_mode & 0777, 0600u);
   EXPECT_EQ(StatusOf(path).st_uid, 0u);
   EXPECT_EQ(StatusOf(path).st_gid, getegid());
+}
+
+TEST_F(FilesTest, ANewFileIsForThoseWhomTheFormerOneNamed) {
+  using namespace std::string_literals;
+  constexpr char kName[] = "system.posix_acl_access";
+  // The owner and user 77 may write, the group and all others nothing.
+  const std::string list =
+      "\2\0\0\0\1\0\6\0\377\377\377\377\2\0\6\0\115\0\0\0\4\0\0\0\377\377\377\377"
+      "\20\0\6\0\377\377\377\377\40\0\0\0\377\377\377\377"s;
+  const fs::path path = folder_.path() / "file";
+  Save(path, "old");
+  if (setxattr(path.c_str(), kName, list.data(), list.size(), 0) != 0) {
+    GTEST_SKIP() << "Takes a file system with access lists";
+  }
+  Save(path, "new");
+  std::string kept(list.size(), '\0');
+  getxattr(path.c_str(), kName, kept.data(), kept.size());
+  EXPECT_EQ(kept, list);
 }
 
 TEST_F(FilesTest, ANewFileGoesThroughNoLink) {
