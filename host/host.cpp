@@ -29,6 +29,7 @@ Host::DataFolder::DataFolder(const std::filesystem::path& path) : temporary_(pat
   if (!temporary_) {
     path_ = std::filesystem::absolute(path);
     MakePrivateFolder(path_);
+    CloseOldDataFolder(path_);
     return;
   }
   std::string name = std::filesystem::temp_directory_path() / "oxu-XXXXXX";

@@ -9,6 +9,9 @@ namespace oxu::host {
 // umask says; one that exists keeps its rights.
 void MakePrivateFolder(const std::filesystem::path& folder);
 
+// Closes a folder of the process's user that an older kit has left its files in, open to others.
+void CloseOldDataFolder(const std::filesystem::path& folder);
+
 bool IsPrivateFolder(const std::filesystem::path& folder);
 
 }  // namespace oxu::host

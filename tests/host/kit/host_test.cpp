@@ -69,6 +69,16 @@ TEST(Host, ClosesTheDataFolderToOthersWhateverTheUmask) {
   for (const auto& path : {above, folder}) {
     EXPECT_EQ(status(path).permissions(), std::filesystem::perms::owner_all) << path;
   }
+
+  // An older kit made them for all to read, and other programs may have folders for their own
+  // files.
+  permissions(folder, std::filesystem::perms(0755));
+  { const Host host({.data_folder = folder}); }
+  EXPECT_EQ(status(folder).permissions(), std::filesystem::perms(0755));
+  root.Write("a/b/persistent_q.db", "");
+  { const Host host({.data_folder = folder}); }
+  EXPECT_EQ(status(folder).permissions(), std::filesystem::perms::owner_all);
+
   root.Write("file", "");
   EXPECT_THROW(Host({.data_folder = root.path() / "file"}), std::system_error);
 }
