@@ -27,7 +27,7 @@ bool RequestTimes::IsItPossibleToMakeRequestTo(string_view_t url, oxu::byte_rang
   const std::uint32_t timeout = GetRevokeCheckRepeatTimeoutSeconds();
   const std::int64_t passed =
       static_cast<std::int64_t>(time.ticks - last.ticks) / datetime::kSecond;
-  const bool possible = passed >= timeout;
+  const bool possible = passed >= timeout || WasSetBackSince(last, time);
   Line(tracer_, kTraceInfo) << "IsItPossibleToMakeRequestToImpl : " << (possible ? "true" : "false")
                             << " (currentTime " << TimeText{time} << "; lastTime " << TimeText{last}
                             << " : diff " << passed << " sec; RevokeCheckRepeatTimeoutSec "

@@ -11,6 +11,12 @@
 
 namespace network_services::certificate_revocation_checker {
 
+// Whether the clock has been set back since a check wrote down its time. Checks run side by side,
+// so one that began a little later proves nothing.
+inline bool WasSetBackSince(datetime_t recorded, datetime_t now) {
+  return recorded.ticks > now.ticks + 60 * datetime::kSecond;
+}
+
 class RequestTimes {
  public:
   // Both outlive this object.

@@ -3,6 +3,8 @@
 #include <oxu/network_services/network_info/network_status.h>
 #include <oxu/runtime/text/parse_decimal.h>
 
+#include "network_services/revocation/cache/request_times.h"
+
 namespace network_services::certificate_revocation_checker {
 namespace {
 
@@ -70,7 +72,8 @@ bool IsItPossibleToUpdateRevokationInfo(TracerRef tracer, datetime_t time, const
   const datetime_t max_age_time = info.maxAge == 0
                                       ? datetime_t::Invalid()
                                       : datetime_t{created + info.maxAge * datetime::kSecond};
-  const bool due = time > half_period || time > max_age_time;
+  const bool due =
+      time > half_period || time > max_age_time || WasSetBackSince(info.creationTime, time);
   Line(tracer, kTraceDebug) << "IsItPossibleToUpdateRevokationInfo currentTime " << TimeText{time}
                             << "; creationTime " << TimeText{info.creationTime} << "; validTill "
                             << TimeText{info.validTill} << "; halfPeriod " << TimeText{half_period}

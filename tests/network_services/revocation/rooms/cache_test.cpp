@@ -164,7 +164,9 @@ TEST_F(RevocationCache, HoldsRepeatedRequestsBack) {
     EXPECT_EQ(cache_->IsItPossibleToMakeCRLRequestTo("url", TestTime(timeout - 1s)), sFalse);
     EXPECT_EQ(cache_->IsItPossibleToMakeCRLRequestTo("url", TestTime(timeout)), sOk);
   }
-  EXPECT_EQ(cache_->IsItPossibleToMakeCRLRequestTo("url", TestTime(-48h)), sFalse);
+  EXPECT_EQ(cache_->IsItPossibleToMakeCRLRequestTo("url", TestTime(-10s)), sFalse);
+  EXPECT_EQ(cache_->IsItPossibleToMakeCRLRequestTo("url", TestTime(-1h)), sOk)
+      << "the clock was set back";
   EXPECT_EQ(cache_->IsItPossibleToMakeCRLRequestTo("other", TestTime()), sOk);
   EXPECT_EQ(cache_->IsItPossibleToMakeOCSPRequestTo("url", BytesOf("a"), TestTime()), sFalse);
   EXPECT_EQ(cache_->IsItPossibleToMakeOCSPRequestTo("url", BytesOf("b"), TestTime()), sOk);
