@@ -4,6 +4,8 @@
 
 #include <oxu/runtime/text/text_convert.h>
 
+#include "network_services/idna/letter_case.h"
+#include "network_services/idna/look_alikes.h"
 #include "network_services/idna/punycode.h"
 
 namespace network_services {
@@ -59,8 +61,25 @@ bool AppendUnicodeLabel(std::u16string_view label, std::u16string* out) {
   return !IsAscii(decoded) && decoded.find_first_of(kFullStops) == decoded.npos;
 }
 
-result_t ConvertLabels(std::u16string_view host, std::u16string_view separators,
-                       bool (*append)(std::u16string_view label, std::u16string* out),
+bool AppendLabelForPeople(std::u16string_view label, bool among_latin, std::u16string* out) {
+  const bool encoded = StartsWithAcePrefix(label);
+  if (IsAscii(label) && !encoded) {
+    out->append(label);
+    return true;
+  }
+  // The name that is asked for.
+  std::u16string asked, unicode;
+  std::ranges::transform(label, std::back_inserter(asked), ToLowerInHost);
+  if (AppendUnicodeLabel(asked, &unicode) && AsTyped(unicode) == unicode && !IsObscure(unicode) &&
+      !(among_latin && LooksLatin(unicode))) {
+    out->append(encoded ? std::u16string_view(unicode) : label);
+    return true;
+  }
+  return AppendAsciiLabel(encoded ? label : std::u16string_view(asked), out);
+}
+
+template <class Append>
+result_t ConvertLabels(std::u16string_view host, std::u16string_view separators, Append append,
                        std::u16string* out) {
   out->clear();
   // Whoever took the result as C text would see another name.
@@ -83,6 +102,15 @@ result_t HostToAscii(std::u16string_view host, std::u16string* out) {
 
 result_t HostToUnicode(std::u16string_view host, std::u16string* out) {
   return ConvertLabels(host, u".", AppendUnicodeLabel, out);
+}
+
+result_t HostForPeople(std::u16string_view host, std::u16string* out) {
+  const std::u16string_view last = host.substr(host.find_last_of(kFullStops) + 1);
+  const bool among_latin = IsAscii(last) && !StartsWithAcePrefix(last);
+  const auto append = [among_latin](std::u16string_view label, std::u16string* shown) {
+    return AppendLabelForPeople(label, among_latin, shown);
+  };
+  return ConvertLabels(host, kFullStops, append, out);
 }
 
 bool IsAscii(std::u16string_view text) {

@@ -1,7 +1,7 @@
 // International host names, between their Unicode and their "xn--" form.
 //
 // Labels are converted as they come: nothing is mapped, normalised or prohibited, and letters keep
-// their case. Both conversions replace `*out`, and answer eOutOfSpace for a label of more than 256
+// their case. All conversions replace `*out`, and answer eOutOfSpace for a label of more than 256
 // units, eUnspecified for an empty host and for a label that can't be converted.
 #pragma once
 
@@ -15,6 +15,9 @@ namespace network_services {
 // The ideographic and the fullwidth full stops separate labels too, and become ".".
 oxu::result_t HostToAscii(std::u16string_view host, std::u16string* out);
 oxu::result_t HostToUnicode(std::u16string_view host, std::u16string* out);
+
+// As people may see it: labels are in Unicode, unless they could pass for others.
+oxu::result_t HostForPeople(std::u16string_view host, std::u16string* out);
 
 bool IsAscii(std::u16string_view text);
 

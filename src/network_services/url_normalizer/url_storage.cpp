@@ -6,7 +6,6 @@
 #include <oxu/runtime/exception.h>
 
 #include "network_services/idna/host_name.h"
-#include "network_services/idna/letter_case.h"
 #include "network_services/url_normalizer/characters.h"
 #include "network_services/url_normalizer/numeric_host.h"
 #include "network_services/url_normalizer/piece_copier.h"
@@ -23,55 +22,6 @@ void CheckScheme(u16string_view scheme) {
   if (!IsLetter(scheme.front()) || !std::all_of(scheme.begin(), scheme.end(), is_allowed)) {
     throw ResultCodeException(eUnspecified, "URL scheme is invalid");
   }
-}
-
-bool ContainsAcePrefix(u16string_view host) {
-  for (; !host.empty(); host.remove_prefix(1)) {
-    if (StartsWithAcePrefix(host)) return true;
-  }
-  return false;
-}
-
-// UTF-16 units of characters by which one name can pass for another: they can't be seen, turn the
-// direction of the text, or look like plain letters, dots and slashes.
-constexpr struct {
-  char16_t first, last;
-} kDeceptive[] = {
-    {0x0080, 0x00B6},
-    {0x00B8, 0x00BF},
-    {0x017F, 0x017F},
-    {0x034F, 0x034F},
-    {0x061C, 0x061C},
-    {0x115F, 0x1160},
-    {0x17B4, 0x17B5},
-    {0x180B, 0x180F},
-    {0x2000, 0x206F},
-    {0x2100, 0x218B},
-    {0x2215, 0x2215},
-    {0x2460, 0x24FF},
-    {0x3000, 0x3000},
-    {0x3164, 0x3164},
-    {0xFB00, 0xFB06},
-    {0xFE00, 0xFE6F},
-    {0xFEFF, 0xFFFF},
-    // The first halves of mathematical letters, and of tags and variants.
-    {0xD835, 0xD835},
-    {0xDB40, 0xDB43},
-};
-
-bool IsDeceptive(char16_t unit) {
-  return std::ranges::any_of(
-      kDeceptive, [unit](const auto& range) { return range.first <= unit && unit <= range.last; });
-}
-
-// The name that is asked for when somebody types what he is shown, which is in small letters. Empty
-// for one that there can't be, or that he would take for another.
-std::u16string NameOfShown(u16string_view host) {
-  std::u16string name, ascii;
-  if (std::ranges::any_of(host, IsDeceptive)) return ascii;
-  std::transform(host.begin(), host.end(), std::back_inserter(name), ToLower);
-  if (Failed(HostToAscii(name, &ascii))) ascii.clear();
-  return ascii;
 }
 
 // Takes the next segment off a path, with the slash that ends it.
@@ -153,12 +103,8 @@ u16string_view UrlStorage::ApplyHostRules(u16string_view host) {
   // What can't be converted stays as it is.
   if ((options_ & option::kPunycodeHost) && !IsAscii(host)) {
     if (Succeeded(HostToAscii(host, &rewritten_))) host = rewritten_;
-  } else if ((options_ & option::kUnicodeHost) && ContainsAcePrefix(host)) {
-    // Some capitals have the small letter of another name: "xn--ban-0k1a" would be shown as "bank".
-    if (Succeeded(HostToUnicode(host, &rewritten_))) {
-      const std::u16string shown = NameOfShown(rewritten_);
-      if (!shown.empty() && shown == NameOfShown(host)) host = rewritten_;
-    }
+  } else if (options_ & option::kUnicodeHost) {
+    if (Succeeded(HostForPeople(host, &rewritten_))) host = rewritten_;
   }
   if ((options_ & option::kCleanUp) && host.size() >= 2) {
     while (host.ends_with('.')) host.remove_suffix(1);

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <oxu/runtime/text/text_convert.h>
+
+#include "network_services/idna/host_name.h"
 #include "network_services/url_normalizer/url_parser.h"
 #include "support/test_services.h"
 
@@ -113,17 +116,8 @@ TEST_F(UrlNormalizerTest, TechnicalForm) {
 
 TEST_F(UrlNormalizerTest, UserFriendlyForm) {
   Expect(kUserFriendly, {{"http://WWW.XN--BCHER-KVA.test/%E2%82%AC", "http://www.bücher.test/€"},
-                         {"ÀİǅΣЖＡⱰ.test", "àİǆσжａɒ.test"},
-                         {"http://xn--ban-0k1a.test/", "http://xn--ban-0k1a.test/"},
-                         {"http://xn--lnk-fua.test/", "http://xn--lnk-fua.test/"},
+                         {"ÀɎⱰ.ΣΛ.Ж。例え.test", "àɏɒ.σλ.ж.例え.test"},
                          {"http://xn--bcher-2pa.test/", "http://xn--bcher-2pa.test/"},
-                         {"http://xn--bank-rga.test/", "http://xn--bank-rga.test/"},
-                         {"http://xn--banka-5d6b.test/", "http://xn--banka-5d6b.test/"},
-                         {"http://xn--rst-bo3s.test/", "http://xn--rst-bo3s.test/"},
-                         {"http://xn--knab-ud7a.test/", "http://xn--knab-ud7a.test/"},
-                         {"http://xn--b-np9q.test/", "http://xn--b-np9q.test/"},
-                         {"http://a\u200B.xn--bank-rga.test/", "http://a\u200B.xn--bank-rga.test/"},
-                         {"http://xn--ll-0ea.xn--r8jz45g.xn--e28h/", "http://l·l.例え.😀/"},
                          {"xn--x.test", "xn--x.test"},
                          {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"}});
 }
@@ -185,6 +179,29 @@ TEST_F(UrlNormalizerTest, LookupForm) {
           {"n:x", "Invalid symbol"},
           {"http://%FF/", "Invalid argument"},
           {"http://" + std::string(300, 'a') + "é", "Unspecified error"}});
+}
+
+TEST_F(UrlNormalizerTest, ShowsNoHostThatPassesForAnother) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"an honest one", "bücher.test"},
+      {"any East Asian alphabet beside Latin", "abc例え.한국어abc.ㄅㄆabc.test"},
+      {"a sign that joins, and an emoji", "l·l.ニュース・テスト.😀"},
+      {"a whole name in another alphabet", "пример1.роса.рф"},
+      {"a capital whose small letter is a Latin one", "xn--ban-0k1a.xn--lnk-fua.test"},
+      {"what can't be seen", "xn--bank-rga.xn--bank-8299b.xn--bank-oc87b.test"},
+      {"what turns the text", "xn--knab-ud7a.test"},
+      {"a slash of another kind", "xn--banka-5d6b.test"},
+      {"other forms of plain letters", "xn--rst-bo3s.xn--b-np9q.test"},
+      {"a letter in two parts", "xn--bucher-xyd.test"},
+      {"letters of other alphabets among Latin ones", "xn--bnk-6cd.xn--pst-9yc.test"},
+      {"nothing but letters like Latin ones", "xn--80ak6aa92e.test"}};
+  for (const auto& [what, shown] : cases) {
+    std::string ascii = Normalize(shown, kTechnical);
+    EXPECT_EQ(Normalize(ascii, kUserFriendly), shown) << what;
+    std::u16string unicode;
+    ASSERT_EQ(HostToUnicode(text::ToWideLossy(ascii), &unicode), sOk);
+    EXPECT_EQ(Normalize(text::ToUtf8Lossy(unicode).c_str(), kUserFriendly), shown) << what;
+  }
 }
 
 TEST_F(UrlNormalizerTest, NoEscapeTurnsIntoAnotherHost) {

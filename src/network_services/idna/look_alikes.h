@@ -1,0 +1,21 @@
+// Telling labels of host names that people would take for others, by what Unicode knows of
+// characters.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace network_services {
+
+// What somebody means who types a label as he sees it: in small letters, and in the plain form of
+// each character.
+std::u16string AsTyped(std::u16string_view label);
+
+// Whether a label has characters that can't be seen, or that are no part of words, or of alphabets
+// that nobody mixes. Latin goes with those of East Asia.
+bool IsObscure(std::u16string_view label);
+
+// Whether it consists of foreign letters that look like Latin ones.
+bool LooksLatin(std::u16string_view label);
+
+}  // namespace network_services
