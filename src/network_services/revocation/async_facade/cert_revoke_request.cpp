@@ -36,14 +36,14 @@ CertRevokeRequest::CertRevokeRequest(const Owner& owner, const Parameters& param
       time_(parameters.time),
       proxy_(parameters.proxy),
       cache_only_(parameters.cache_only),
-      stop_(parameters.stop),
+      caller_(parameters.stop),
       chain_(tracer_.get(), parameters.chain, parameters.policy, CheckedChain::FirstUrls::kIgnore),
       errors_(owner.locator, tracer_, url_) {
   Trace(tracer_, kTraceInfo) << "cert revoke request";
   if (!(parameters.policy & kRevocationOcspStapling)) {
     Trace(tracer_, kTraceInfo) << "OcspStapling is disabled by check policy";
   } else if (!parameters.stapled.empty()) {
-    CheckStaple(parameters.stapled);
+    CheckStaple(parameters.stapled, parameters.policy);
   } else {
     Trace(tracer_, kTraceInfo) << "OcspStapling is empty";
     if (parameters.policy == kRevocationOcspStapling) RequireNoStaple();
@@ -64,14 +64,17 @@ void CertRevokeRequest::RequireNoStaple() const {
       << "CheckPolicy::OcspStapling is set, ocspstappling was not received, but oscpUrls are empty";
 }
 
-void CertRevokeRequest::CheckStaple(oxu::byte_range_t stapled) {
+void CertRevokeRequest::CheckStaple(oxu::byte_range_t stapled, CheckPolicy policy) {
   stapled_ = true;
   try {
     const auto [status, stored] =
         helpers_.CheckOcspStapplingStatus(stapled, chain_.certificates(), chain_.store(), time_);
     if (RequireStored(status, stored) == CertificateStatus::kRevoked) status_ = status;
   } catch (const std::exception&) {
-    staple_error_ = std::current_exception();
+    const bool proves_nothing = TraceCurrentException(tracer_, nullptr) == eOcspResponseHasExpired;
+    if (!proves_nothing || policy == kRevocationOcspStapling) {
+      staple_error_ = std::current_exception();
+    }
   }
 }
 
@@ -79,9 +82,9 @@ Task<CertificateStatus> CertRevokeRequest::Start() {
   const std::shared_ptr<CertRevokeRequest> self = shared_from_this();
   owner_.pending.Add(self);
   ScopeGuard unstarted([&] { owner_.pending.Remove(self); });
-  const Task<CertificateStatus> task = RunOn(owner_.io, [self] { return self->Run(); });
+  const Task<CertificateStatus> walk = RunOn(owner_.io, [self] { return self->Run(); });
   unstarted.Dismiss();
-  return task;
+  return UntilStopped(walk, caller_);
 }
 
 void CertRevokeRequest::CancelAndWait() {
@@ -162,9 +165,9 @@ Step<CertificateStatus> CertRevokeRequest::Ask(Source source) {
   X509* const certificate = chain_.certificate(current_);
   const Verification verification{chain_.store(), chain_.checked(), time_};
   const std::unique_ptr<StatusQuery> query =
-      source == Source::kOcsp
-          ? MakeOcspQuery(helpers_, pki_url_, certificate, chain_.issuer(current_), verification)
-          : MakeCrlQuery(helpers_, pki_url_, certificate, verification);
+      source == Source::kOcsp ? MakeOcspQuery(helpers_, pki_url_, certificate,
+                                              chain_.issuer(current_), verification, proxy_)
+                              : MakeCrlQuery(helpers_, pki_url_, certificate, verification, proxy_);
   if (cache_only_) co_return query->AnswerFromCache().value_or(CertificateStatus::kUnknown);
   std::optional<CertificateStatus> known = query->AnswerWithoutDownload();
   if (known) co_return *known;
@@ -178,6 +181,7 @@ Step<CertificateStatus> CertRevokeRequest::Ask(Source source) {
     known = query->AnswerWithoutDownload(turn.last_result());
     if (known) co_return *known;
   }
+  if (caller_.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
 
   HttpResponse response;
   try {
@@ -214,8 +218,8 @@ Step<HttpResponse> CertRevokeRequest::Download(const StatusQuery& query,
   request.connectTimeout = download.longest_silence;
   request.requestTimeout = download.longest_silence;
 
-  const CancellationToken caller = stop_.GetToken();
-  const CancellationSource source(caller);
+  const CancellationToken stop = stop_.GetToken();
+  const CancellationSource source(stop);
   const Timeout limit(owner_.io, tracer_, source, download.longest_time);
   try {
     const Task<HttpResponse> exchange =
@@ -224,7 +228,7 @@ Step<HttpResponse> CertRevokeRequest::Download(const StatusQuery& query,
     co_await response->bodyDone;
     co_return response;
   } catch (...) {
-    if (!IsTimedOut(source, caller)) throw;
+    if (!IsTimedOut(source, stop)) throw;
     TraceCurrentException(tracer_, nullptr);
     ThrowCheckResultFailed(eTimeout);
   }

@@ -38,7 +38,8 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
   CertRevokeRequest(const Owner& owner, const Parameters& parameters);
   ~CertRevokeRequest();
 
-  // The request is among the owner's pending ones until it has ended.
+  // The request is among the owner's pending ones until it has ended. The task ends with its
+  // caller's stop; a download that has begun goes on, for others want its answer too.
   Task<CertificateStatus> Start();
 
   // Will deadlock on the I/O thread.
@@ -48,7 +49,7 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
   enum class Source { kOcsp, kCrl };
 
   void RequireNoStaple() const;
-  void CheckStaple(oxu::byte_range_t stapled);
+  void CheckStaple(oxu::byte_range_t stapled, CheckPolicy policy);
 
   Step<CertificateStatus> Run();
   Step<> Walk();
@@ -69,7 +70,8 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
   const datetime_t time_;
   const optional_t<ProxySettings> proxy_;
   const bool cache_only_;
-  const LinkedCancellationSource stop_;
+  const CancellationToken caller_;
+  const CancellationSource stop_;  // the owner's
   platform::Event ended_{platform::Event::kManualReset};
 
   CheckedChain chain_;

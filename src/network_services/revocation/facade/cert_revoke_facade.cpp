@@ -25,10 +25,7 @@ CertRevokeFacade::CertRevokeFacade(IServiceLocator* locator, Dispatcher classes)
 
 CertRevokeFacade::~CertRevokeFacade() {
   Line(tagged_tracer_, kTraceInfo) << "~CertRevokeFacade " << this << " {";
-  registry_->Drain(nullptr, [](const ObjectPtr<RequestContext>& check) {
-    check->Cancel();
-    check->Wait();
-  });
+  registry_->Drain(nullptr, [](const ObjectPtr<RequestContext>& check) { check->Close(); });
   requesters_ = {};
   Line(tagged_tracer_, kTraceInfo) << "~CertRevokeFacade " << this << " }";
 }

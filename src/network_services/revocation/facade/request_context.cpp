@@ -22,9 +22,9 @@ RequestContext::RequestContext(const Parameters& parameters)
       policy_(parameters.policy),
       time_(parameters.time),
       requester_(parameters.requester),
-      callback_(parameters.callback),
       errors_(parameters.locator, tracer_, url_),
-      chain_(tracer_.get(), parameters.chain, policy_, CheckedChain::FirstUrls::kRead) {}
+      chain_(tracer_.get(), parameters.chain, policy_, CheckedChain::FirstUrls::kRead),
+      callback_(parameters.callback) {}
 
 RequestContext::~RequestContext() {
   Trace(tracer_, kTraceInfo) << " ~RequestContext {";
@@ -49,32 +49,41 @@ void RequestContext::Start(oxu::byte_range_t stapled) {
 
 result_t RequestContext::Wait() {
   Trace(tracer_, kTraceInfo) << " -> Wait started";
-  ended_.Wait(platform::kForever);
+  answered_.Wait(platform::kForever);
   Trace(tracer_, kTraceInfo) << " -> Wait ended";
   return sOk;
 }
 
 result_t RequestContext::WaitFor(duration_t milliseconds) {
   Trace(tracer_, kTraceInfo) << " -> TimedWait " << milliseconds << " started";
-  const bool ended = ended_.Wait(milliseconds);
+  const bool ended = answered_.Wait(milliseconds);
   Trace(tracer_, kTraceInfo) << " -> TimedWait " << milliseconds << " ended";
   return ended ? sOk : sFalse;
 }
 
 result_t RequestContext::Cancel() {
-  const ObjectPtr self(this);  // the callback may run in here, and release the caller's
+  const ObjectPtr self(this);  // the callback runs in here, and may release the caller's
   Trace(tracer_, kTraceInfo) << " -> Cancel start";
-  ObjectPtr<IAsyncRequest> download;
   {
     const std::lock_guard lock(mutex_);
     stop_ = true;
+  }
+  Answer(eCancelled);
+  Trace(tracer_, kTraceInfo) << " -> Cancel end";
+  return sOk;
+}
+
+void RequestContext::Close() {
+  Cancel();
+  ObjectPtr<IAsyncRequest> download;
+  {
+    const std::lock_guard lock(mutex_);
     download = download_;
   }
   Trace(tracer_, kTraceInfo) << (download ? " cancel current request..."
                                           : " no controller was count for cancel...");
   if (download) download->Cancel();
-  Trace(tracer_, kTraceInfo) << " -> Cancel end";
-  return sOk;
+  ended_.Wait(platform::kForever);
 }
 
 result_t RequestContext::OnExtendedRequestInfo(const http_client::ConnectionInfo* connection) {
@@ -242,7 +251,12 @@ bool RequestContext::AdvanceAfterFailure() {
   switch (state_.m_checkType) {
     case CheckType::kCheckingOscpStatus:
       Trace(tracer_, kTraceInfo) << " Stappling failed";
-      return false;
+      // One that merely proves nothing leaves it to the other sources, if there may be any.
+      if (state_.m_currentCheckResult != eOcspResponseHasExpired) return false;
+      if (policy_ == kRevocationOcspStapling) return false;
+      state_.m_currentCheckResult = eNotInitialized;
+      SwitchTo(state_.m_currentCertId + 1);
+      return true;
     case CheckType::kCheckingCrls:
       if (state_.m_currentCrlUrlId + 1 >= crl_urls().size()) break;
       ++state_.m_currentCrlUrlId;
@@ -300,24 +314,33 @@ void RequestContext::Finish(result_t result) {
   // Whoever is called here may release the facade, which waits for this check.
   const ModuleThreadScope module_thread;
   Guarded(tracer_, nullptr, [&] { errors_.Deliver(untagged_tracer_, this); });
-  Guarded(tracer_, nullptr, [&] {
-    if (Failed(result)) {
-      Trace(tracer_, kTraceInfo) << " <- CheckFailed " << Code(result) << " started";
-      callback_->CheckFailed(result);
-      Trace(tracer_, kTraceInfo) << " <- CheckFailed " << Code(result) << " ended";
-    } else {
-      const CertificateStatus status = state_.m_currentResultStatus;
-      Trace(tracer_, kTraceInfo) << " <- CertificateChecked " << status << " started";
-      callback_->CertificateChecked(status);
-      Trace(tracer_, kTraceInfo) << " <- CertificateChecked " << status << " ended";
-    }
-  });
-  callback_.reset();
+  Answer(result);
   requester_.reset();
   Trace(facade_tracer_, kTraceInfo) << "UnregisterRequest " << this;
   registry_->Remove(ObjectPtr(this));
   Trace(tracer_, kTraceInfo) << " end of work has been set";
   ended_.Set();
+}
+
+void RequestContext::Answer(result_t result) {
+  std::unique_lock lock(mutex_);
+  ObjectPtr<IRevocationCheckCallback> callback = std::move(callback_);
+  lock.unlock();
+  if (!callback) return;
+  Guarded(tracer_, nullptr, [&] {
+    if (Failed(result)) {
+      Trace(tracer_, kTraceInfo) << " <- CheckFailed " << Code(result) << " started";
+      callback->CheckFailed(result);
+      Trace(tracer_, kTraceInfo) << " <- CheckFailed " << Code(result) << " ended";
+    } else {
+      const CertificateStatus status = state_.m_currentResultStatus;
+      Trace(tracer_, kTraceInfo) << " <- CertificateChecked " << status << " started";
+      callback->CertificateChecked(status);
+      Trace(tracer_, kTraceInfo) << " <- CertificateChecked " << status << " ended";
+    }
+  });
+  callback.reset();
+  answered_.Set();
 }
 
 }  // namespace network_services::certificate_revocation_checker

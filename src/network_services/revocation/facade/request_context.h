@@ -42,9 +42,12 @@ class RequestContext : public Implements<IAsyncRequest, http_client::IExtendedRe
 
   // Enters the registry, which it leaves when the check has ended, and takes the first steps.
   void Start(oxu::byte_range_t stapled);
+  // Cancels the check with its download, and waits for their end.
+  void Close();
 
   result_t Wait() override;
   result_t WaitFor(duration_t milliseconds) override;
+  // Tells the caller at once. A download that has begun goes on: others want its answer too.
   result_t Cancel() override;
 
   result_t OnExtendedRequestInfo(const http_client::ConnectionInfo* connection) override;
@@ -76,6 +79,8 @@ class RequestContext : public Implements<IAsyncRequest, http_client::IExtendedRe
   void SwitchTo(std::uint32_t certificate);
 
   void Finish(result_t result);
+  // The first time counts: the caller may have cancelled.
+  void Answer(result_t result);
 
   const UrlList& ocsp_urls() const { return chain_.ocsp_urls(state_.m_currentCertId); }
   const UrlList& crl_urls() const { return chain_.crl_urls(state_.m_currentCertId); }
@@ -89,11 +94,11 @@ class RequestContext : public Implements<IAsyncRequest, http_client::IExtendedRe
   const string_t url_;
   const CheckPolicy policy_;
   const datetime_t time_;
+  platform::Event answered_{platform::Event::kManualReset};
   platform::Event ended_{platform::Event::kManualReset};
 
   // The walk's.
   ObjectPtr<ICertStatusRequester> requester_;
-  ObjectPtr<IRevocationCheckCallback> callback_;
   ErrorReports errors_;
   CheckedChain chain_;
   CheckState state_;
@@ -102,6 +107,7 @@ class RequestContext : public Implements<IAsyncRequest, http_client::IExtendedRe
 
   // Shared with the downloads and with Cancel. Nothing is called with the lock held.
   std::mutex mutex_;
+  ObjectPtr<IRevocationCheckCallback> callback_;  // until it is called
   enum class Phase { kIdle, kStarting, kDownloading } phase_ = Phase::kIdle;
   std::optional<Outcome> early_outcome_;
   ObjectPtr<IAsyncRequest> download_;

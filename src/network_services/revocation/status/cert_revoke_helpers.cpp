@@ -13,6 +13,21 @@ namespace {
 // Held from reading a cached answer to replacing it, or a revocation could be lost in between.
 constinit std::mutex status_change_mutex;
 
+// Whoever names no next update may have news at any time.
+constexpr std::uint32_t kUndatedIsFreshSeconds = 12 * 3600;
+
+// How a list is kept in memory.
+std::string_view KeyOf(wstring_view_t path) {
+  return {reinterpret_cast<const char*>(path.data()), path.size() * sizeof(char16_t)};
+}
+
+void Keep(Memo& memo, wstring_view_t path, const filesystem::FileAttributesData& file,
+          const std::shared_ptr<Crl>& crl) {
+  memo.crls.Add(KeyOf(path),
+                std::make_shared<StoredCrl>(StoredCrl{crl, file.size, file.last_write_time}),
+                file.size);
+}
+
 }  // namespace
 
 std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
@@ -36,6 +51,7 @@ std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
     OcspAnswer answer;
     ThrowIfFailed(ParseOCSPResponse(tracer(), memo(), body, id, verification, &answer));
     stored.validTill = std::min(stored.validTill, answer.valid_till);
+    if (!answer.has_end && stored.maxAge == 0) stored.maxAge = kUndatedIsFreshSeconds;
     Line(tracer(), kTraceInfo) << "TryToFindCertificateInCache: " << KeyText{key} << ": "
                                << StatusNumber(answer.status) << ": valid till "
                                << TimeText{answer.valid_till} << ": valid till from cache "
@@ -106,7 +122,7 @@ std::shared_ptr<Crl> CertRevokeHelpers::TryToFindCRLListInCache(string_view_t ur
       return;
     }
     ThrowIfFailed(found);
-    std::shared_ptr<Crl> crl = LoadCrl(path, stored);
+    std::shared_ptr<Crl> crl = LoadCrl(path);
     if (!crl) return;
 
     if (const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl)) {
@@ -127,26 +143,35 @@ std::shared_ptr<Crl> CertRevokeHelpers::TryToFindCRLListInCache(string_view_t ur
   return usable;
 }
 
-std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(const wstring_t& path,
-                                                const StatusInfo& info) const {
+std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(const wstring_t& path) const {
   const auto check = [&](result_t result) {
     if (Failed(result)) ThrowCheckResultFailedWithMessage(result, u"Create io from " + path);
   };
   filesystem::FileAttributesData file;
   check(filesystem::GetAttributesData(path, &file));
-  std::string key(reinterpret_cast<const char*>(path.data()), path.size() * sizeof(char16_t));
-  AppendToKey(key, file.size);
-  AppendToKey(key, file.last_write_time);
-  AppendToKey(key, info.creationTime);
-  if (std::shared_ptr<Crl> known = memo_->crls.Find(key)) return known;
+  const std::lock_guard lock(memo_->crl_mutex);
+  const auto known = memo_->crls.Find(KeyOf(path));
+  if (known && known->size == file.size && known->written == file.last_write_time) {
+    return known->crl;
+  }
 
   ObjectPtr<IIO> stream;
   check(OpenFileAsIo(path, platform::kAccessRead | platform::kShareAll, platform::kOpenExisting,
                      stream));
   const std::shared_ptr<Crl> crl =
       Crl::Read(tracer(), memo_->bio_method, stream.get(), "create crl from bio error ");
-  if (crl) memo_->crls.Add(key, crl, file.size);
+  if (crl) Keep(memo(), path, file, crl);
   return crl;
+}
+
+void CertRevokeHelpers::KeepInMemory(string_view_t url, const std::shared_ptr<Crl>& crl) const {
+  wstring_t path;
+  StatusInfo info;
+  filesystem::FileAttributesData file;
+  if (cache_->FindCRLFile(url, &path, &info) == sOk &&
+      Succeeded(filesystem::GetAttributesData(path, &file))) {
+    Keep(memo(), path, file, crl);
+  }
 }
 
 AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(oxu::byte_range_t stapled,
@@ -180,7 +205,9 @@ AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(oxu::byte_range_t sta
   OcspAnswer answer;
   result_t result = ParseOCSPResponse(tracer(), memo(), stapled, id.get(), verification, &answer);
   if (result == eOcspResponseIsNotYetValid) result = eOcspStapplingResponseIsNotYetValid;
-  if (result == eOcspResponseHasExpired) result = eOcspStapplingResponseHasExpired;
+  if (result == eOcspResponseHasExpired && answer.has_end) {
+    result = eOcspStapplingResponseHasExpired;
+  }
   if (Failed(result)) ThrowCheckResultFailedWithMessage(result, "ParseOCSPResponse failed");
 
   const vector_t<std::uint8_t> key = GetCertIdKey(id.get());

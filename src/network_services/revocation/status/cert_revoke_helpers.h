@@ -44,15 +44,19 @@ class CertRevokeHelpers {
   // Null when none is cached; one that has expired is deleted. It is yet to pass VerifyCrl.
   std::shared_ptr<Crl> TryToFindCRLListInCache(string_view_t url, datetime_t time,
                                                StatusInfo* info) const;
+  // Spares the next check the decoding of a list that was stored just now.
+  void KeepInMemory(string_view_t url, const std::shared_ptr<Crl>& crl) const;
 
   // Verifies what the server has stapled for the last certificate, and caches it: that spares the
-  // walk the request for this certificate. Raises what is wrong with it.
+  // walk the request for this certificate. Raises what is wrong with it: eOcspResponseHasExpired
+  // for an answer without an end, which merely proves nothing any more, so that the responder is
+  // asked.
   AcceptedStatus CheckOcspStapplingStatus(oxu::byte_range_t stapled,
                                           const std::vector<X509*>& chain, X509_STORE* store,
                                           datetime_t time) const;
 
  private:
-  std::shared_ptr<Crl> LoadCrl(const wstring_t& path, const StatusInfo& info) const;
+  std::shared_ptr<Crl> LoadCrl(const wstring_t& path) const;
   bool IsRevokedSince(datetime_t since, OCSP_CERTID* id, oxu::byte_range_t key,
                       const Verification& verification) const;
   bool IsCachedAndFresh(oxu::byte_range_t body, oxu::byte_range_t key, datetime_t time) const;

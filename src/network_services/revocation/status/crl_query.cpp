@@ -57,17 +57,13 @@ class CrlBody : public BoundedIO {
 class CrlQuery final : public StatusQuery {
  public:
   CrlQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate,
-           const Verification& verification)
-      : StatusQuery(std::move(helpers), url, certificate, verification) {
+           const Verification& verification, const optional_t<ProxySettings>& proxy)
+      : StatusQuery(std::move(helpers), url, certificate, verification, proxy) {
     Line(tracer(), kTraceDebug) << " TryToRequestCertStatusUsingCrlAsync " << url;
   }
 
   std::string_view kind() const override { return "CRL"; }
-  std::string list_key() const override {
-    std::string key(std::string_view{url_});
-    AppendToKey(key, &helpers_.cache());
-    return key;
-  }
+  std::string list_key() const override { return WithinCache(source_); }
 
   AcceptedStatus Accept(const Freshness& freshness) override {
     const std::shared_ptr<Crl> crl =
@@ -83,8 +79,10 @@ class CrlQuery final : public StatusQuery {
     const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl);
     const datetime_t valid_till = next_update.value_or(datetime_t{time().ticks + kUndatedCrlLasts});
     const StatusInfo info{valid_till, time(), freshness.etag, freshness.max_age};
-    if (!next_update || !Store(info)) {
-      KeepInMemory(crl, info);
+    if (next_update && Store(info)) {
+      helpers_.KeepInMemory(url_, crl);
+    } else {
+      KeepUnstored(crl, info);
       helpers_.cache().DeleteCRLFile(url_);  // an earlier one, which would undo revocations
     }
     return {status, sOk};
@@ -95,6 +93,12 @@ class CrlQuery final : public StatusQuery {
   }
 
  private:
+  std::string WithinCache(std::string_view name) const {
+    std::string key(name);
+    AppendToKey(key, &helpers_.cache());
+    return key;
+  }
+
   bool Store(const StatusInfo& info) const {
     return body_->file() &&
            Succeeded(helpers_.cache().StoreCRLFile(url_, info.validTill, info.creationTime,
@@ -102,20 +106,20 @@ class CrlQuery final : public StatusQuery {
   }
 
   // Those who wait for the same list need it too, and its source isn't asked again so soon.
-  void KeepInMemory(const std::shared_ptr<Crl>& crl, const StatusInfo& info) const {
+  void KeepUnstored(const std::shared_ptr<Crl>& crl, const StatusInfo& info) const {
     std::uint64_t size = 0;
     body_->GetSize(&size);
-    helpers_.memo().unstored_crls.Add(list_key(),
+    helpers_.memo().unstored_crls.Add(WithinCache(url_),
                                       std::make_shared<UnstoredCrl>(UnstoredCrl{crl, info}), size);
   }
 
   std::optional<CertificateStatus> FindInCache(StatusInfo* info) override {
-    counted_as_ = url_;
+    counted_as_ = source_;
     cached_last_update_.reset();
     StatusInfo found;
     std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), &found);
     if (!crl) {
-      const auto unstored = helpers_.memo().unstored_crls.Find(list_key());
+      const auto unstored = helpers_.memo().unstored_crls.Find(WithinCache(url_));
       if (unstored && time() <= unstored->info.validTill) {
         crl = unstored->crl;
         found = unstored->info;
@@ -147,7 +151,7 @@ class CrlQuery final : public StatusQuery {
     std::uint8_t digest[EVP_MAX_MD_SIZE];
     unsigned size = 0;
     if (X509_digest(issuer, EVP_sha256(), digest, &size) != 1) ThrowCheckFailed();
-    counted_as_ = url_ + "#" + text::BytesToHex(digest, size);
+    counted_as_ = source_ + "#" + text::BytesToHex(digest, size);
   }
 
   bool MayRequest() const override {
@@ -158,8 +162,8 @@ class CrlQuery final : public StatusQuery {
   }
 
   void UpdateRequestInfo() const override {
-    helpers_.cache().UpdateCrlRequestInfo(url_, time());
-    if (counted_as_ != url_) helpers_.cache().UpdateCrlRequestInfo(counted_as_, time());
+    helpers_.cache().UpdateCrlRequestInfo(source_, time());
+    if (counted_as_ != source_) helpers_.cache().UpdateCrlRequestInfo(counted_as_, time());
   }
 
   Download MakeDownload() override {
@@ -176,15 +180,16 @@ class CrlQuery final : public StatusQuery {
   std::span<const std::string_view> content_types() const override { return kContentTypes; }
 
   std::optional<datetime_t> cached_last_update_;
-  string_t counted_as_ = url_;
+  string_t counted_as_ = source_;
   ObjectPtr<CrlBody> body_;
 };
 
 }  // namespace
 
 std::unique_ptr<StatusQuery> MakeCrlQuery(CertRevokeHelpers helpers, string_view_t url,
-                                          X509* certificate, const Verification& verification) {
-  return std::make_unique<CrlQuery>(std::move(helpers), url, certificate, verification);
+                                          X509* certificate, const Verification& verification,
+                                          const optional_t<ProxySettings>& proxy) {
+  return std::make_unique<CrlQuery>(std::move(helpers), url, certificate, verification, proxy);
 }
 
 }  // namespace network_services::certificate_revocation_checker

@@ -13,8 +13,8 @@ constexpr std::string_view kOcspContentTypes[] = {"application/ocsp-response"};
 class OcspQuery final : public StatusQuery {
  public:
   OcspQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate, X509* issuer,
-            const Verification& verification)
-      : StatusQuery(std::move(helpers), url, certificate, verification) {
+            const Verification& verification, const optional_t<ProxySettings>& proxy)
+      : StatusQuery(std::move(helpers), url, certificate, verification, proxy) {
     Line(tracer(), kTraceDebug) << " TryToRequestCertStatusUsingOcspAsync " << url;
     if (!issuer) ThrowCheckResultFailedWithMessage(eNotSupported, "Unable to find issuer");
     id_ = MakeCertId(certificate, issuer);
@@ -53,14 +53,14 @@ class OcspQuery final : public StatusQuery {
   }
 
   bool MayRequest() const override {
-    const bool may = helpers_.cache().IsItPossibleToMakeOCSPRequestTo(url_, key_, time()) == sOk;
+    const bool may = helpers_.cache().IsItPossibleToMakeOCSPRequestTo(source_, key_, time()) == sOk;
     Line(tracer(), kTraceDebug) << "isItPossibleToMakeRequestTo " << url_ << " : "
                                 << (may ? "yes" : "no");
     return may;
   }
 
   void UpdateRequestInfo() const override {
-    helpers_.cache().UpdateOcspRequestInfo(url_, key_, time());
+    helpers_.cache().UpdateOcspRequestInfo(source_, key_, time());
   }
 
   Download MakeDownload() override {
@@ -85,8 +85,10 @@ class OcspQuery final : public StatusQuery {
 
 std::unique_ptr<StatusQuery> MakeOcspQuery(CertRevokeHelpers helpers, string_view_t url,
                                            X509* certificate, X509* issuer,
-                                           const Verification& verification) {
-  return std::make_unique<OcspQuery>(std::move(helpers), url, certificate, issuer, verification);
+                                           const Verification& verification,
+                                           const optional_t<ProxySettings>& proxy) {
+  return std::make_unique<OcspQuery>(std::move(helpers), url, certificate, issuer, verification,
+                                     proxy);
 }
 
 }  // namespace network_services::certificate_revocation_checker

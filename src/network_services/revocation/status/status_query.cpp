@@ -15,12 +15,20 @@ bool IsHttpUrl(std::string_view url) {
          url.find(":[") == url.npos && url.find('\0') == url.npos;
 }
 
+string_t NameSource(string_view_t url, const optional_t<ProxySettings>& proxy) {
+  string_t source(url);
+  if (!proxy) return source;
+  return source + "#" + text::ToUtf8Lossy(proxy->proxyHost) + ":" +
+         std::to_string(proxy->proxyPort);
+}
+
 }  // namespace
 
 StatusQuery::StatusQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate,
-                         const Verification& verification)
+                         const Verification& verification, const optional_t<ProxySettings>& proxy)
     : helpers_(std::move(helpers)),
       url_(url),
+      source_(NameSource(url, proxy)),
       certificate_(certificate),
       verification_(verification) {}
 
@@ -47,6 +55,8 @@ std::optional<CertificateStatus> StatusQuery::AnswerWithoutDownload(result_t awa
 }
 
 StatusQuery::Download StatusQuery::PrepareDownload() {
+  // Whoever comes meanwhile takes the cached answer: only the first waits for its refresh.
+  if (cached_) UpdateRequestInfo();
   Download download = MakeDownload();
   // A tag that can't be sent would fail every request, and the cached answer would be all there is.
   const string_t& etag = cached_info_.etag;
@@ -67,11 +77,7 @@ bool StatusQuery::IsExpectedContentType(string_view_t content_type, HeaderDialec
 }
 
 void StatusQuery::RecordRequest(result_t result) const {
-  // Whoever has no time to wait for a refresh would have none the next time either.
-  const bool gave_up_a_refresh = result == eCancelled && cached_;
-  if (gave_up_a_refresh || IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), result)) {
-    UpdateRequestInfo();
-  }
+  if (IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), result)) UpdateRequestInfo();
 }
 
 }  // namespace network_services::certificate_revocation_checker

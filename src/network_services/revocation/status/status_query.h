@@ -35,8 +35,8 @@ class StatusQuery {
   const string_t& url() const { return url_; }
   datetime_t time() const { return verification_.time; }
   virtual std::string_view kind() const = 0;  // "OCSP" or "CRL"
-  // The same for all that need the same list, which a DownloadTurn is taken for. Empty when the
-  // answer is about one certificate only.
+  // The same for all that fetch the same list by the same way, which a DownloadTurn is taken for.
+  // Empty when the answer is about one certificate only.
   virtual std::string list_key() const { return {}; }
 
   // The cached status, when that is fresh or the source may not be asked again yet. Raises when it
@@ -61,12 +61,13 @@ class StatusQuery {
 
  protected:
   StatusQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate,
-              const Verification& verification);
+              const Verification& verification, const optional_t<ProxySettings>& proxy);
 
   ITracer* tracer() const { return helpers_.tracer(); }
 
   const CertRevokeHelpers helpers_;
   const string_t url_;
+  const string_t source_;  // the URL with the way there: what fails by one may be found by another
   X509* const certificate_;
   const Verification verification_;
 
@@ -81,11 +82,14 @@ class StatusQuery {
   StatusInfo cached_info_;
 };
 
-// Raises eNotSupported without an issuer.
+// With the proxy that the caller has chosen for the download, if any. The first raises
+// eNotSupported without an issuer.
 std::unique_ptr<StatusQuery> MakeOcspQuery(CertRevokeHelpers helpers, string_view_t url,
                                            X509* certificate, X509* issuer,
-                                           const Verification& verification);
+                                           const Verification& verification,
+                                           const optional_t<ProxySettings>& proxy = {});
 std::unique_ptr<StatusQuery> MakeCrlQuery(CertRevokeHelpers helpers, string_view_t url,
-                                          X509* certificate, const Verification& verification);
+                                          X509* certificate, const Verification& verification,
+                                          const optional_t<ProxySettings>& proxy = {});
 
 }  // namespace network_services::certificate_revocation_checker

@@ -250,10 +250,11 @@ result_t TryToRequestCertStatusUsingOcspAsync(
     const RevocationRequestSettings& settings, const HttpRequestParams& params, string_view_t url,
     X509* certificate, X509* issuer, X509_STORE* store, STACK_OF(X509) * checked, datetime_t time,
     IRevocationRequestCallback* callback, IAsyncRequest** request) {
-  return Request(
-      locator, start, cache, settings, params, callback, request, [&](CertRevokeHelpers helpers) {
-        return MakeOcspQuery(std::move(helpers), url, certificate, issuer, {store, checked, time});
-      });
+  return Request(locator, start, cache, settings, params, callback, request,
+                 [&](CertRevokeHelpers helpers) {
+                   return MakeOcspQuery(std::move(helpers), url, certificate, issuer,
+                                        {store, checked, time}, settings.proxySettings);
+                 });
 }
 
 result_t TryToRequestCertStatusUsingCrlAsync(
@@ -261,10 +262,11 @@ result_t TryToRequestCertStatusUsingCrlAsync(
     const RevocationRequestSettings& settings, const HttpRequestParams& params, X509* certificate,
     X509_STORE* store, STACK_OF(X509) * checked, string_view_t url, datetime_t time,
     IRevocationRequestCallback* callback, IAsyncRequest** request) {
-  return Request(
-      locator, start, cache, settings, params, callback, request, [&](CertRevokeHelpers helpers) {
-        return MakeCrlQuery(std::move(helpers), url, certificate, {store, checked, time});
-      });
+  return Request(locator, start, cache, settings, params, callback, request,
+                 [&](CertRevokeHelpers helpers) {
+                   return MakeCrlQuery(std::move(helpers), url, certificate, {store, checked, time},
+                                       settings.proxySettings);
+                 });
 }
 
 result_t CheckOcspStapplingStatus(IServiceLocator* locator, ICertRevokeCache* cache,

@@ -16,7 +16,8 @@
 
 namespace network_services::certificate_revocation_checker {
 
-// Values by bytes, of which the least recently used go when their weights pass the budget.
+// Values by bytes, of which the least recently used go when their weights pass the budget. The
+// latest stays, however heavy it is.
 template <class Value>
 class RecentValues {
  public:
@@ -30,7 +31,7 @@ class RecentValues {
     return found->value;
   }
 
-  // Replaces an older value of the key. One that is heavier than the budget is not kept.
+  // Replaces an older value of the key.
   void Add(std::string_view key, std::shared_ptr<Value> value, std::size_t weight) {
     std::list<Entry> dropped;  // die outside the lock
     const std::lock_guard lock(mutex_);
@@ -40,10 +41,11 @@ class RecentValues {
     };
     const auto older = std::ranges::find(entries_, key, &Entry::key);
     if (older != entries_.end()) drop(older);
-    if (weight > budget_) return;
     entries_.push_front({std::string(key), std::move(value), weight});
     weight_ += weight;
-    while (entries_.size() > count_ || weight_ > budget_) drop(std::prev(entries_.end()));
+    while (entries_.size() > count_ || (weight_ > budget_ && entries_.size() > 1)) {
+      drop(std::prev(entries_.end()));
+    }
   }
 
  private:
@@ -69,6 +71,13 @@ void AppendToKey(std::string& key, const T& value) {
 class Crl;
 struct VerifiedOcspResponse;
 
+// A list from a file of the cache.
+struct StoredCrl {
+  std::shared_ptr<Crl> crl;
+  std::uint64_t size;
+  oxu::datetime_t written;
+};
+
 // A list that the cache doesn't take.
 struct UnstoredCrl {
   std::shared_ptr<Crl> crl;
@@ -84,7 +93,8 @@ struct Memo {
   const oxu::openssl::IoBioMethod bio_method;  // through which CRLs are read
   RecentValues<X509> certificates{256, 1 << 20};
   RecentValues<const VerifiedOcspResponse> ocsp_responses{256, 1 << 20};
-  RecentValues<Crl> crls{32, 16 << 20};
+  std::mutex crl_mutex;  // from the search for a list to its adding: it is decoded once for all
+  RecentValues<const StoredCrl> crls{32, 64 << 20};  // by path
   RecentValues<const UnstoredCrl> unstored_crls{32, 64 << 20};
 };
 

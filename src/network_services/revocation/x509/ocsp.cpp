@@ -20,6 +20,9 @@ struct VerifiedOcspResponse {
 namespace {
 
 constexpr std::int64_t kToleranceSeconds = 300;
+// From its update on, for an answer that doesn't say when the next one comes. Public authorities
+// make theirs for as long.
+constexpr std::int64_t kUndatedLastsSeconds = 7 * 86400;
 // The signer's own validity may end, so a verification does not last.
 constexpr std::uint64_t kVerificationLasts = 60 * datetime::kSecond;
 
@@ -183,10 +186,11 @@ datetime_t GoodUntil(TracerRef tracer, OCSP_CERTID* id, datetime_t time,
     Line(tracer, kTraceError) << "Unable to convert next update time. Certificate " << IdText{id}
                               << ", time: " << Asn1TimeText{next_update};
   }
-  const datetime_t tomorrow{time.ticks + datetime::kDay};
+  const datetime_t updated = ConvertGeneralizedTime(this_update).value_or(datetime_t());
+  const datetime_t end{updated.ticks + kUndatedLastsSeconds * datetime::kSecond};
   Line(tracer, kTraceInfo) << "Certificate next update time is missing. Returning "
-                           << TimeText{tomorrow};
-  return tomorrow;
+                           << TimeText{end};
+  return end;
 }
 
 }  // namespace
@@ -228,20 +232,20 @@ result_t ParseOCSPResponse(TracerRef tracer, Memo& memo, oxu::byte_range_t body,
       return eNotFound;
     }
 
-    OcspAnswer found;
-    found.this_update = ConvertGeneralizedTime(this_update).value_or(datetime_t());
+    *answer = {};
+    answer->this_update = ConvertGeneralizedTime(this_update).value_or(datetime_t());
+    answer->has_end = next_update != nullptr;
     if (status == V_OCSP_CERTSTATUS_REVOKED) {
       Line(tracer, kTraceInfo) << "Certificate " << IdText{id} << " is revoked, reason: " << reason
                                << " (" << OCSP_crl_reason_str(reason)
                                << "), revokeTime: " << Asn1TimeText{revoked_at};
-      found.status = CertificateStatus::kRevoked;
-      found.valid_till = ConvertGeneralizedTime(revoked_at).value_or(datetime_t());
+      answer->status = CertificateStatus::kRevoked;
+      answer->valid_till = ConvertGeneralizedTime(revoked_at).value_or(datetime_t());
     } else if (status == V_OCSP_CERTSTATUS_GOOD) {
-      found.status = CertificateStatus::kGood;
-      found.valid_till = GoodUntil(tracer, id, verification.time, this_update, next_update);
+      answer->valid_till = GoodUntil(tracer, id, verification.time, this_update, next_update);
+      answer->status = CertificateStatus::kGood;
     }
-    Line(tracer, kTraceInfo) << "ConvertOcspStatus: " << found.status;
-    *answer = found;
+    Line(tracer, kTraceInfo) << "ConvertOcspStatus: " << answer->status;
     return sOk;
   });
 }
@@ -266,8 +270,13 @@ result_t CheckOcspValidity(datetime_t time, const ASN1_GENERALIZEDTIME* this_upd
   } else if (ASN1_TIME_cmp_time_t(this_update, latest) > 0) {
     fail(eOcspResponseIsNotYetValid, OCSP_R_STATUS_NOT_YET_VALID);
   }
-  if (!next_update) return result;
-
+  if (!next_update) {
+    const std::time_t oldest = earliest - kUndatedLastsSeconds;
+    if (Succeeded(result) && ASN1_TIME_cmp_time_t(this_update, oldest) <= 0) {
+      fail(eOcspResponseHasExpired, OCSP_R_STATUS_TOO_OLD);
+    }
+    return result;
+  }
   if (!ASN1_GENERALIZEDTIME_check(next_update)) {
     fail(eUnspecified, OCSP_R_ERROR_IN_NEXTUPDATE_FIELD);
   } else if (ASN1_TIME_cmp_time_t(next_update, earliest) <= 0) {

@@ -22,6 +22,7 @@ struct OcspAnswer {
   // Of a good certificate its next update, of a revoked one the time of that, else 0.
   datetime_t valid_till;
   datetime_t this_update;
+  bool has_end = false;  // names its next update; known also of one that has expired
 };
 
 // Verifies an answer from anywhere and finds the certificate in it. eUntrustedOscpSignature when
@@ -31,7 +32,7 @@ result_t ParseOCSPResponse(TracerRef tracer, Memo& memo, oxu::byte_range_t body,
                            const Verification& verification, OcspAnswer* answer);
 
 // OCSP_check_validity with five minutes of tolerance, by a given time in place of the system's.
-// `next_update` may be null.
+// `next_update` may be null: the answer then counts for a week.
 result_t CheckOcspValidity(datetime_t time, const ASN1_GENERALIZEDTIME* this_update,
                            const ASN1_GENERALIZEDTIME* next_update);
 

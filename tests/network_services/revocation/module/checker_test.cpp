@@ -318,13 +318,12 @@ TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
   slow.Requests(1);
   requests[0]->Cancel();
   EXPECT_EQ(outcomes[0]->Wait(), eCancelled);
-  slow.Requests(2);
   all_wait.set_value();
   for (int index = 1; index < kCount; ++index) {
     if (index == 5) continue;
     EXPECT_EQ(outcomes[index]->Wait(), index % 2 ? kRevoked : kGood) << index;
   }
-  EXPECT_EQ(slow.Requests().size(), 2u);
+  EXPECT_EQ(slow.Requests().size(), 1u);
 
   checker.reset();
   requests.clear();
@@ -346,12 +345,15 @@ TEST_P(RevocationChecker, TellsAllThatWaitForAListWhyItDidNotCome) {
           peer.Send("HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhalf");
         });
     const auto checker = MakeChecker();
+    const auto impatient = MakeObject<CheckOutcome>();
+    const auto first = Start(*checker, Issue({}, {broken.Url("/crl")}), impatient.get(), {});
     std::vector<ObjectPtr<CheckOutcome>> outcomes;
     for (int index = 0; index < 3; ++index) {
       outcomes.push_back(MakeObject<CheckOutcome>());
       Start(*checker, Issue({}, {broken.Url("/crl")}), outcomes.back().get(), {});
     }
     broken.Requests(1);
+    first->Cancel();
     all_wait.set_value();
     const result_t reason = outcomes.front()->Wait();
     EXPECT_LT(reason, 0);
@@ -424,6 +426,23 @@ TEST_P(RevocationChecker, TakesAStapleInPlaceOfTheResponder) {
   EXPECT_EQ(Asked(), "");
 }
 
+TEST_P(RevocationChecker, BelievesAStapleWithoutAnEndForAWeek) {
+  const TestCertificate revoked = Issue({"/revoked"}), good = Issue({"/good"});
+  Reply("/revoked", OcspReply(MakeOcspAnswer(revoked, {.status = kSaysRevoked})));
+  Reply("/good", OcspReply(MakeOcspAnswer(good)));
+  const auto stapled = [&](const TestCertificate& leaf, std::chrono::seconds age,
+                           CheckPolicy policy = kRevocationFull) {
+    const std::string answer = MakeOcspAnswer(leaf, {.this_update = -age, .next_update = {}});
+    return Check(leaf, {.stapled = answer, .policy = policy});
+  };
+  EXPECT_EQ(stapled(revoked, 8 * 24h, kRevocationOcspStapling), eOcspResponseHasExpired);
+  EXPECT_EQ(stapled(revoked, 8 * 24h), kRevoked);
+  EXPECT_EQ(stapled(good, 8 * 24h), kGood);
+  EXPECT_EQ(Asked(), "/revoked/good");
+  EXPECT_EQ(stapled(Issue({"/o"}), 6 * 24h), kGood);
+  EXPECT_EQ(Asked(), "");
+}
+
 TEST_P(RevocationChecker, ReportsARevocationThatItCantCache) {
   struct FullStorage : Implements<IKeyValueStorage> {
     result_t GetValue(oxu::byte_range_t, vector_t<std::uint8_t>*) override { return eNotFound; }
@@ -445,6 +464,28 @@ TEST_P(RevocationChecker, DownloadsThroughTheGivenProxy) {
   const TestCertificate leaf = Issue({url});
   Reply(url, OcspReply(MakeOcspAnswer(leaf)));
   EXPECT_EQ(Check(leaf), kGood);
+}
+
+TEST_P(RevocationChecker, LetsNoProxyOfAnotherStandInTheWay) {
+  const ReservedPort nobody;
+  ScriptedServer silent([](ScriptedServer::Connection& peer) {
+    peer.ReadRequest();
+    peer.WaitForClose();
+  });
+  Reply("/crl", CrlReply(MakeCrl(issuer_)));
+  const TestCertificate leaf = Issue({}, {"/crl"});
+  const auto checker = MakeChecker();
+  const auto waits = MakeObject<CheckOutcome>();
+  settings_.proxySettings.emplace();
+  settings_.proxySettings->proxyHost = u"127.0.0.1";
+  settings_.proxySettings->proxyPort = nobody.number();
+  EXPECT_LT(Check(leaf), 0);
+  settings_.proxySettings->proxyPort = silent.port();
+  Start(*checker, leaf, waits.get(), {});
+  silent.Requests(1);
+  settings_.proxySettings.reset();
+  EXPECT_EQ(Check(leaf), kGood);
+  EXPECT_FALSE(waits->has_come());
 }
 
 TEST_P(RevocationChecker, EndsAtASilentServerWhenCancelledOrReleased) {

@@ -1,4 +1,6 @@
 // Judging OCSP answers and CRLs, and keeping them fresh.
+#include <thread>
+
 #include <oxu/network_services/http/http_errors.h>
 #include <oxu/network_services/network_info/network_status.h>
 
@@ -88,8 +90,10 @@ TEST_F(RevocationStatus, JudgesAnOcspAnswerByTheTimeOfTheCheck) {
 
   EXPECT_EQ(Parse(MakeOcspAnswer(leaf_, {.this_update = 1s, .next_update = 0s})),
             eOcspResponseIsNotYetValid);
-  EXPECT_EQ(Parse(MakeOcspAnswer(leaf_, {.next_update = {}}), 5h), kGood);
-  EXPECT_EQ(answer_.valid_till, TestTime(29h));
+  const std::string undated = MakeOcspAnswer(leaf_, {.this_update = 0s, .next_update = {}});
+  EXPECT_EQ(Parse(undated, 7 * 24h), kGood);
+  EXPECT_EQ(answer_.valid_till, TestTime(7 * 24h));
+  EXPECT_EQ(Parse(undated, 7 * 24h + 301s), eOcspResponseHasExpired);
   EXPECT_EQ(Parse(MakeOcspAnswer(leaf_, {.status = OcspOptions::kRevoked}), 100h), kRevoked);
   EXPECT_EQ(answer_.valid_till, TestTime(-1h));
 }
@@ -272,6 +276,43 @@ TEST_F(RevocationStatus, UsesACachedAnswerWhileItIsValidAndGenuine) {
   EXPECT_EQ(helpers().UpdateOSCPStartTime(key_, TestTime(), 0u), eNotFound) << "it was deleted";
 }
 
+TEST_F(RevocationStatus, AsksOftenForNewsOfAnAnswerWithoutAnEnd) {
+  const std::string answer = MakeOcspAnswer(leaf_, {.next_update = {}});
+  cache_->StoreCertificateStatus(key_, BytesOf(answer), TestTime(7 * 24h), TestTime(), "", 0);
+  StatusInfo info;
+  ASSERT_TRUE(helpers().TryToFindCertificateInCache(id_.get(), key_, At(6 * 24h), &info));
+  EXPECT_FALSE(IsItPossibleToUpdateRevokationInfo(nullptr, TestTime(12h), info));
+  EXPECT_TRUE(IsItPossibleToUpdateRevokationInfo(nullptr, TestTime(12h + 1s), info));
+}
+
+TEST_F(RevocationStatus, DecodesAStoredListOnce) {
+  const char* const url = "http://crl.test/1";
+  const auto query = MakeCrlQuery(helpers(), url, leaf_.x509(), At(0s));
+  const std::string list = MakeCrl(issuer_);
+  std::uint32_t written = 0;
+  query->PrepareDownload().answer->Write(list.data(), list.size(), &written);
+  EXPECT_EQ(query->Accept({}).status, CertificateStatus::kGood);
+  StatusInfo info;
+  const auto stored = helpers().TryToFindCRLListInCache(url, TestTime(), &info);
+  ASSERT_TRUE(stored && stored->get());
+  query->Confirm(std::nullopt);
+  EXPECT_EQ(helpers().TryToFindCRLListInCache(url, TestTime(), &info), stored);
+
+  // Read from its file by many at once, as after a start of the host.
+  helpers().memo().crls.Add("", nullptr, 65 << 20);
+  std::vector<std::shared_ptr<Crl>> found(4);
+  std::vector<std::jthread> threads;
+  for (auto& crl : found) {
+    threads.emplace_back([&] {
+      StatusInfo ignored;
+      crl = helpers().TryToFindCRLListInCache(url, TestTime(), &ignored);
+    });
+  }
+  threads.clear();
+  EXPECT_TRUE(found[0] && found[0] != stored);
+  EXPECT_EQ(std::ranges::count(found, found[0]), 4);
+}
+
 TEST_F(RevocationStatus, WritesTheSameStapleOnce) {
   const auto staple = [&](const std::string& answer) {
     helpers().CheckOcspStapplingStatus(BytesOf(answer), chain_.certificates(), chain_.store(),
@@ -343,7 +384,7 @@ TEST(RecentValuesTest, KeepsTheLatestOfEachKeyWithinItsBudget) {
   add("c", 4);
   EXPECT_TRUE(values.Find("a") && values.Find("c") && !values.Find("b"));
   add("a", 11);
-  EXPECT_TRUE(values.Find("c") && !values.Find("a"));
+  EXPECT_TRUE(values.Find("a") && !values.Find("c"));
 }
 
 TEST(RevocationFreshness, RefreshesAfterHalfOfTheLifeOrTheMaximumAge) {
@@ -356,6 +397,7 @@ TEST(RevocationFreshness, RefreshesAfterHalfOfTheLifeOrTheMaximumAge) {
   EXPECT_FALSE(due(1h, 3600));
   EXPECT_TRUE(due(1h + 1s, 3600));
   EXPECT_TRUE(due(12h + 1s, UINT32_MAX));
+  EXPECT_TRUE(due(-1h, 0)) << "the clock was set back";
 }
 
 TEST(RevocationFreshness, CountsOnlyRequestsThatHadAChance) {
