@@ -62,6 +62,8 @@ void AddLink(NetlinkBytes message, AdaptersByIndex& adapters) {
   adapter.index = link->ifi_index;
   adapter.name.assign(name.begin(), std::ranges::find(name, 0));
   adapter.up = (link->ifi_flags & IFF_UP) && (link->ifi_flags & IFF_RUNNING);
+  adapter.carrier_changes =
+      ReadAs<std::uint32_t>(FindAttribute(attributes, IFLA_CARRIER_CHANGES)).value_or(0);
   adapter.type = TypeOf(*link, adapter.name);
   if (adapter.type != kInterfaceLoopback && adapter.type != kInterfaceTunnel) {
     const NetlinkBytes address = FindAttribute(attributes, IFLA_ADDRESS);

@@ -38,8 +38,9 @@ struct AdapterProtocol {
 
 struct Adapter {
   std::uint32_t index = 0;
-  std::string name;  // "eth0"
-  bool up = false;   // switched on, and with a carrier
+  std::string name;                   // "eth0"
+  bool up = false;                    // switched on, and with a carrier
+  std::uint32_t carrier_changes = 0;  // how often it has come or gone
   InterfaceType type = kInterfaceOther;
   std::vector<std::uint8_t> physical_address;  // none for loopback and tunnels
   AdapterProtocol<ipv4_network_t, ipv4_t> ipv4;

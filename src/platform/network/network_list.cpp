@@ -34,6 +34,25 @@ std::uint32_t ConnectivityOf(const Adapter& adapter) {
          Reach(adapter.ipv6, kIpv6Subnet, kIpv6LocalNetwork, kIpv6Internet);
 }
 
+template <class Protocol>
+bool SharesAddress(const Protocol& one, const Protocol& other) {
+  return std::ranges::any_of(one.networks, [&](const auto& network) {
+    return !IsLinkLocal(network.address) && std::ranges::count(other.networks, network) != 0;
+  });
+}
+
+// What the machine's services have last said of a network.
+struct Word {
+  bool IsOf(const Adapter& now) const {
+    return adapter.name == now.name && adapter.carrier_changes == now.carrier_changes &&
+           (SharesAddress(adapter.ipv4, now.ipv4) || SharesAddress(adapter.ipv6, now.ipv6));
+  }
+
+  Adapter adapter;
+  std::uint32_t denied = 0;
+  NetworkTrust trust = NetworkTrust::kPublic;
+};
+
 class SystemNetworkList final : public NetworkList {
  public:
   Error GetNetworks(std::vector<Network>* networks) override {
@@ -41,16 +60,29 @@ class SystemNetworkList final : public NetworkList {
     if (const Error error = ReadAdapters(&adapters)) return error;
     networks->clear();
     NetworkServices services;
-    for (const Adapter& adapter : adapters) {
+    std::vector<Word> words;
+    for (Adapter& adapter : adapters) {
       const std::uint32_t connectivity = ConnectivityOf(adapter);
       if (connectivity == 0) continue;
+      Word word = LastWordOn(adapter);
+      word.denied = services.Denied(adapter.name).value_or(word.denied);
+      word.trust = services.GetTrust(adapter.name).value_or(word.trust);
       networks->push_back({NetworkGuid(adapter.name),
                            std::u16string(text::ToWideLossy(adapter.name)),
-                           CategoryOf(adapter.name, services),
-                           services.Checked(adapter.name, connectivity),
+                           word.trust,
+                           connectivity & ~word.denied,
                            {AdapterGuid(adapter.name)}});
+      word.adapter = std::move(adapter);
+      words.push_back(std::move(word));
     }
-    if (services.gave_up()) incomplete_ = true;
+    if (!services.complete()) incomplete_ = true;
+
+    const std::lock_guard lock(mutex_);
+    words_ = std::move(words);
+    for (Network& network : *networks) {
+      const auto told = categories_.find(network.name);
+      if (told != categories_.end()) network.category = told->second;
+    }
     return kNoError;
   }
 
@@ -66,16 +98,26 @@ class SystemNetworkList final : public NetworkList {
   }
 
   Error WaitForChange(Waitable& stop, std::uint32_t milliseconds) override {
-    if (stop.Wait(0)) return kOperationAborted;  // before what may take long
-    if (!services_->connected()) WatchServices();
-    if (incomplete_.exchange(false)) milliseconds = std::min(milliseconds, kPauseMs);
     constexpr std::size_t kStop = 0, kServices = 3;
     for (std::size_t which = kServices; which == kServices;) {
+      if (stop.Wait(0)) return kOperationAborted;  // before what may take long
+      if (!services_->connected()) {
+        WatchServices();
+        if (services_->connected()) return kNoError;  // they may have had news before
+      }
       // What came while the connection was asked lies in it and no longer signals.
       if (services_->TakeSignals()) return kNoError;
       std::vector<Waitable*> things = {&stop, &category_set_, changes_.signal()};
       if (Waitable* const signal = services_->signal()) things.push_back(signal);
-      if (const Error error = WaitForAny(things, &which, milliseconds)) return error;
+      const std::uint32_t pause = !services_->connected()       ? kBusPauseMs
+                                  : incomplete_.exchange(false) ? kAnswerPauseMs
+                                                                : kForever;
+      const Error error = WaitForAny(things, &which, std::min(milliseconds, pause));
+      if (error == kTimeout && pause == kBusPauseMs && milliseconds > pause) {
+        which = kServices;  // once more, with another look for the bus
+      } else if (error) {
+        return error;
+      }
       if (which == kStop) return kOperationAborted;
     }
     changes_.Reset();
@@ -88,25 +130,24 @@ class SystemNetworkList final : public NetworkList {
     WatchNetworkServices(*services_);
   }
 
-  // What the host says goes before what the services know.
-  NetworkTrust CategoryOf(const std::string& interface, NetworkServices& services) {
-    {
-      const std::lock_guard lock(mutex_);
-      const auto told = categories_.find(std::u16string(text::ToWideLossy(interface)));
-      if (told != categories_.end()) return told->second;
-    }
-    return services.GetTrust(interface).value_or(NetworkTrust::kPublic);
+  Word LastWordOn(const Adapter& adapter) {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find_if(words_, [&](auto& word) { return word.IsOf(adapter); });
+    return found == words_.end() ? Word() : *found;
   }
 
   // firewalld takes some seconds to start, and doesn't tell when it has.
-  static constexpr std::uint32_t kPauseMs = 3000;
+  static constexpr std::uint32_t kAnswerPauseMs = 3000;
+  // Between looks for a bus that is missing.
+  static constexpr std::uint32_t kBusPauseMs = 10'000;
 
   NetworkChanges changes_;
   std::optional<SystemBus> services_;
   Event category_set_{Event::kAutoReset};
   std::atomic<bool> incomplete_ = false;  // a reading, for want of an answer
   std::mutex mutex_;
-  std::map<std::u16string, NetworkTrust> categories_;
+  std::map<std::u16string, NetworkTrust> categories_;  // the host's, which go before the services'
+  std::vector<Word> words_;
 };
 
 }  // namespace

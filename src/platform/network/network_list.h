@@ -52,7 +52,8 @@ class NetworkList {
 // A network for each adapter but loopback that is up and has an address, with the adapter's name.
 // A link-local address reaches its subnet, any other the local network; a default route is taken to
 // lead to the Internet, unless the machine's services know better. Categories are what the list has
-// been told, else what the services say, else public.
+// been told, else what the services say, else public. While a service doesn't answer, its last word
+// on the same network stands.
 std::unique_ptr<NetworkList> MakeSystemNetworkList();
 
 }  // namespace oxu::platform

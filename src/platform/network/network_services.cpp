@@ -17,9 +17,10 @@ BusValue Ask(SystemBus& bus, const BusObject& object, const char* operation) {
   return answer && !answer->parts.empty() ? std::move(answer->parts[0]) : BusValue();
 }
 
-bool IsDenied(const BusValue& check) {
+// What a check has found not to be there.
+std::uint32_t DeniedBy(const BusValue& check, std::uint32_t internet) {
   enum : std::uint32_t { kUnknown = 0, kFull = 4 };
-  return check.number != kUnknown && check.number != kFull;
+  return check.number == kUnknown || check.number == kFull ? 0 : internet;
 }
 
 }  // namespace
@@ -43,15 +44,14 @@ const BusValue& NetworkServices::FindDevice(const std::string& interface) const 
   return none;
 }
 
-std::uint32_t NetworkServices::Checked(const std::string& interface,
-                                       std::uint32_t connectivity) const {
+std::optional<std::uint32_t> NetworkServices::Denied(const std::string& interface) const {
+  if (!bus_.Answers(kNetworkManager)) return std::nullopt;
   const BusValue& manager = objects_["/org/freedesktop/NetworkManager"][kNetworkManager];
   const BusValue& device = FindDevice(interface);
   // Where it doesn't check, it only guesses from the default route, and not for every interface.
-  if (manager["ConnectivityCheckEnabled"].number == 0) return connectivity;
-  if (IsDenied(device["Ip4Connectivity"])) connectivity &= ~kIpv4Internet;
-  if (IsDenied(device["Ip6Connectivity"])) connectivity &= ~kIpv6Internet;
-  return connectivity;
+  if (manager["ConnectivityCheckEnabled"].number == 0) return 0;
+  return DeniedBy(device["Ip4Connectivity"], kIpv4Internet) |
+         DeniedBy(device["Ip6Connectivity"], kIpv6Internet);
 }
 
 // firewalld's own word is what holds; without it, what the connection is set up with.
@@ -80,12 +80,17 @@ std::optional<NetworkTrust> NetworkServices::GetTrust(const std::string& interfa
       {"internal", NetworkTrust::kPrivate},
       {"trusted", NetworkTrust::kPrivate},
       {"work", NetworkTrust::kDomainAuthenticated}};
+  if (!bus_.Answers(kFirewall)) return std::nullopt;
   const std::string zone = FindZone(interface);
-  if (zone.empty()) return std::nullopt;
+  if (zone.empty() && !bus_.Answers(kNetworkManager)) return std::nullopt;
   for (const auto& [name, trust] : kZones) {
     if (strcasecmp(zone.c_str(), name) == 0) return trust;
   }
   return NetworkTrust::kPublic;
+}
+
+bool NetworkServices::complete() const {
+  return bus_.Answers(kFirewall) && bus_.Answers(kNetworkManager);
 }
 
 void WatchNetworkServices(SystemBus& bus) {

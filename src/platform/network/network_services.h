@@ -15,15 +15,16 @@ class NetworkServices {
  public:
   NetworkServices();
 
-  // Takes the Internet from what an interface reaches where NetworkManager's check has found
-  // something else there, such as a log-in page.
-  std::uint32_t Checked(const std::string& interface, std::uint32_t connectivity) const;
-
-  // That of the interface's firewall zone; none when no service has one.
+  // These say nothing of a service that runs and hasn't answered in time, or can't be reached.
+  //
+  // Where NetworkManager's check has found something else than the Internet, such as a log-in page:
+  // kIpv4Internet, kIpv6Internet or both.
+  std::optional<std::uint32_t> Denied(const std::string& interface) const;
+  // By the interface's firewall zone.
   std::optional<NetworkTrust> GetTrust(const std::string& interface);
 
-  // Whether a service that runs hasn't answered in time, so that what it knows is missing.
-  bool gave_up() const { return bus_.gave_up(); }
+  // Whether all that run have answered.
+  bool complete() const;
 
  private:
   const BusValue& FindDevice(const std::string& interface) const;

@@ -159,13 +159,13 @@ SystemBus::SystemBus() {
   if (BecomesReady(bus)) {
     signal_.emplace(Bus().sd_bus_get_fd(bus));
   } else {
-    GiveUp();
+    Disconnect();
   }
 }
 
 std::optional<BusValue> SystemBus::Call(const BusObject& object, const char* operation,
                                         std::initializer_list<const char*> arguments) {
-  if (!bus_) return std::nullopt;
+  if (!Answers(object.service)) return std::nullopt;
   sd_bus_message* made = nullptr;
   if (Bus().sd_bus_message_new_method_call(bus_.get(), &made, object.service, object.path,
                                            object.interface, operation) < 0) {
@@ -181,7 +181,8 @@ std::optional<BusValue> SystemBus::Call(const BusObject& object, const char* ope
   sd_bus_message* received = nullptr;
   const int result = Bus().sd_bus_call(bus_.get(), made, 0, nullptr, &received);
   const Message answer(received);
-  if (result == -ETIMEDOUT) GiveUp();
+  const bool answered = result != -ETIMEDOUT && Bus().sd_bus_is_ready(bus_.get()) > 0;
+  if (!answered) silent_.insert(object.service);
   BusValue values;
   if (result < 0 || !ReadParts(received, &values.parts)) return std::nullopt;
   return values;
@@ -195,7 +196,7 @@ void SystemBus::Watch(const char* rule) {
   };
   const SignalsBlocked uninterrupted;
   const int result = Bus().sd_bus_add_match(bus_.get(), nullptr, rule, note, &signalled_);
-  if (result == -ETIMEDOUT) GiveUp();
+  if (result == -ETIMEDOUT) Disconnect();
 }
 
 bool SystemBus::TakeSignals() {
@@ -213,11 +214,6 @@ bool SystemBus::TakeSignals() {
 void SystemBus::Disconnect() {
   signal_.reset();
   bus_.reset();
-}
-
-void SystemBus::GiveUp() {
-  gave_up_ = true;
-  Disconnect();
 }
 
 }  // namespace oxu::platform

@@ -8,6 +8,7 @@
 #include <initializer_list>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -41,13 +42,13 @@ struct BusObject {
 // For one thread at a time.
 class SystemBus {
  public:
-  // Connects. All that follows does nothing when that fails, or when the bus or a service has kept
-  // a call waiting for two seconds.
+  // Connects. All that follows does nothing when that fails, or when the bus keeps it waiting for
+  // two seconds. A service that does so is asked no more.
   SystemBus();
 
   bool connected() const { return bus_ != nullptr; }
-  // Whether something has kept a call waiting, which may answer another time.
-  bool gave_up() const { return gave_up_; }
+  // False when it is the bus's or the service's fault that what the service knows is missing.
+  bool Answers(const char* service) const { return bus_ && !silent_.contains(service); }
 
   // The values that an operation answers, as parts; none when it fails.
   std::optional<BusValue> Call(const BusObject& object, const char* operation,
@@ -66,12 +67,11 @@ class SystemBus {
   };
 
   void Disconnect();
-  void GiveUp();
 
   std::unique_ptr<sd_bus, Close> bus_;
   std::optional<Descriptor> signal_;
   bool signalled_ = false;
-  bool gave_up_ = false;
+  std::set<std::string, std::less<>> silent_;  // services
 };
 
 }  // namespace oxu::platform

@@ -7,12 +7,14 @@ Prints the bus's address and then, for each line that it reads, "done" when it h
   zone INTERFACE ZONE      the connection is in another zone
   firewall INTERFACE ZONE  firewalld runs and has an interface in that zone, others in "internal";
                            for a number of SECONDS behind that it keeps the first who asks waiting
+  pause                    all of them are too busy to answer, until "resume"
   suffix INDEX DOMAIN      systemd-resolved runs and has that domain for an interface, and
                            "everywhere.test" for the machine
 """
 
 import os
 import shlex
+import signal
 import subprocess
 import sys
 import tempfile
@@ -38,6 +40,7 @@ class Services(dbusmock.DBusTestCase):
         manager.AddProperty(MANAGER, "ConnectivityCheckEnabled", True)
 
     def stop(self):
+        self.resume()
         for child in self.children:
             child.terminate()
             child.wait()
@@ -79,6 +82,14 @@ class Services(dbusmock.DBusTestCase):
                            f"self.asked = True; ret = {{{zone!r}: {{'interfaces': [{interface!r}]}}}}")
         firewall.AddMethod(FIREWALL, "getDefaultZone", "", "s", "ret = 'internal'")
         firewall.EmitSignal(FIREWALL, "Reloaded", "", [])
+
+    def pause(self):
+        for child in self.children:
+            child.send_signal(signal.SIGSTOP)
+
+    def resume(self):
+        for child in self.children:
+            child.send_signal(signal.SIGCONT)
 
     def suffix(self, index, domain):
         path = "/org/freedesktop/resolve1"

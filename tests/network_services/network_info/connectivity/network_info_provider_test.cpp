@@ -211,6 +211,61 @@ TEST_F(NetworkInfoProviderTest, AsksAServiceAgainThatWasBusy) {
   EXPECT_EQ(listener_->categories.Next().category, kWork);
 }
 
+// "home" while it leads to the Internet, "home only" behind a log-in page.
+std::string Describe(platform::NetworkList& list) {
+  std::vector<platform::Network> networks;
+  if (list.GetNetworks(&networks) || networks.size() != 1) return "?";
+  const bool home = networks[0].category == platform::NetworkTrust::kPrivate;
+  return std::string(home ? "home" : "public") +
+         (networks[0].connectivity & platform::kIpv4Internet ? "" : " only");
+}
+
+TEST_F(NetworkInfoProviderTest, TheLastWordOnANetworkStandsWhileServicesAreBusy) {
+  const NetworkNamespace network;
+  if (!network.entered()) GTEST_SKIP() << "No right to make a network namespace";
+  const MachineServices services;
+  network.AddLink("t0");
+  network.Ip("addr add 192.0.2.5/24 dev t0");
+  network.Ip("route add default via 192.0.2.1");
+  services.Do("connect t0 home");
+  services.Do("check t0 2");
+  const auto list = platform::MakeSystemNetworkList();
+  EXPECT_EQ(Describe(*list), "home only");
+  services.Do("pause");
+  network.Ip("addr add 192.0.2.6/24 dev t0");
+  EXPECT_EQ(Describe(*list), "home only");
+
+  // The same address in another network.
+  network.Ip("link set t0p down");
+  network.Ip("link set t0p up");
+  EXPECT_EQ(Describe(*list), "public");
+  services.Do("resume");
+  EXPECT_EQ(Describe(*list), "home only");
+
+  // Another one without a break of the link.
+  services.Do("pause");
+  network.Ip("addr flush dev t0");
+  network.Ip("addr add 198.51.100.5/24 dev t0");
+  network.Ip("route add default via 198.51.100.1");
+  EXPECT_EQ(Describe(*list), "public");
+}
+
+TEST_F(NetworkInfoProviderTest, TakesAMissingBusForAChangeWhenItHasCome) {
+  const MachineServices services;
+  const TemporaryFolder folder;
+  const std::string address = getenv("DBUS_SYSTEM_BUS_ADDRESS");
+  const std::size_t path = address.find("path=") + 5;
+  const std::filesystem::path bus = address.substr(path, address.find(',') - path);
+  setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + (folder.path() / "bus").string()).c_str(), 1);
+  const auto list = platform::MakeSystemNetworkList();
+  ASSERT_EQ(list->Advise(), platform::kNoError);
+  platform::Event never(platform::Event::kManualReset);
+  EXPECT_EQ(list->WaitForChange(never, 10), platform::kTimeout);
+  std::filesystem::create_symlink(bus, folder.path() / "bus");
+  EXPECT_EQ(list->WaitForChange(never, 10), platform::kNoError);
+  EXPECT_EQ(list->WaitForChange(never, 10), platform::kTimeout);
+}
+
 TEST_F(NetworkInfoProviderTest, AnswersThoughTheSystemBusIsSilent) {
   const TemporaryFolder folder;
   sockaddr_un address{AF_UNIX, {}};
