@@ -10,6 +10,19 @@ using namespace oxu;
 using platform::WirelessEvent;
 using wlan_api::Notification;
 
+namespace {
+
+// The kernel doesn't tell when a key has been found to be right.
+constexpr std::uint32_t kJoiningPauseMs = 250;
+
+constexpr std::uint32_t kUnspecifiedFailure = 1;  // of the standard's status codes
+
+bool IsConnection(const WirelessEvent& event) {
+  return event.kind == WirelessEvent::kConnected || event.kind == WirelessEvent::kRoamed;
+}
+
+}  // namespace
+
 WlanListener::~WlanListener() {
   stop_.Set();
   thread_.Join();
@@ -23,12 +36,18 @@ platform::Error WlanListener::Start() {
 }
 
 void WlanListener::Run() {
-  platform::Waitable* const things[] = {&stop_, &events_.signal()};
-  for (std::size_t which = 0; !WaitForAny(things, &which) && which != 0;) {
+  for (;;) {
+    platform::Waitable* const things[] = {&stop_, &events_.signal()};
+    std::size_t which = 0;
+    const platform::Error waited =
+        WaitForAny(things, &which, joining_.empty() ? platform::kForever : kJoiningPauseMs);
+    if (waited ? waited != platform::kTimeout : which == 0) return;
     std::vector<WirelessEvent> events;
     // After a failure some were lost, which leaves the following ones as they are.
-    [[maybe_unused]] const platform::Error error = events_.Read(&events);
-    for (const WirelessEvent& event : events) Tell(event);
+    if (!waited) [[maybe_unused]]
+      const platform::Error error = events_.Read(&events);
+    for (const WirelessEvent& event : events) Handle(event);
+    TellOfJoined();
   }
 }
 
@@ -46,6 +65,37 @@ void WlanListener::ReadLinks() {
   }
 }
 
+void WlanListener::Handle(const WirelessEvent& event) {
+  if (event.kind == WirelessEvent::kReloaded) {
+    [[maybe_unused]] const platform::Error error = devices_.Listen(&events_);
+  } else if (IsConnection(event) && event.status == 0) {
+    joining_[event.interface] = event;
+    TellOfJoined();
+  } else if (event.kind == WirelessEvent::kDisconnected && joining_.contains(event.interface)) {
+    WirelessEvent failed = joining_.extract(event.interface).mapped();
+    failed.status = kUnspecifiedFailure;
+    Tell(failed.kind == WirelessEvent::kRoamed ? event : failed);
+  } else {
+    Tell(event);
+  }
+}
+
+void WlanListener::TellOfJoined() {
+  std::erase_if(joining_, [this](const auto& joining) {
+    const auto& [interface, event] = joining;
+    std::vector<platform::WirelessBss> list;
+    if (devices_.GetBssList(interface, &list)) return true;  // it has gone
+    const auto bss = std::ranges::find(list, true, &platform::WirelessBss::connected);
+    if (bss == list.end()) return false;
+    platform::WirelessLink link;
+    const bool can_tell =
+        !bss->ad_hoc && devices_.GetLink(interface, *bss, &link) != platform::kNotSupported;
+    if (can_tell && !link.authorized) return false;
+    Tell(event);
+    return true;
+  });
+}
+
 void WlanListener::Tell(const WirelessEvent& event) {
   constexpr std::pair<std::uint32_t, std::uint32_t> kCodes[] = {
       {Notification::kAutoConfiguration, Notification::kConnectionComplete},
@@ -54,9 +104,7 @@ void WlanListener::Tell(const WirelessEvent& event) {
       {Notification::kAutoConfiguration, Notification::kScanComplete},
       {Notification::kAutoConfiguration, Notification::kScanFailed}};
   const auto [source, code] = kCodes[event.kind];
-  const bool connected =
-      event.kind == WirelessEvent::kConnected || event.kind == WirelessEvent::kRoamed;
-  if (connected || !links_.contains(event.interface)) ReadLinks();
+  if (IsConnection(event) || !links_.contains(event.interface)) ReadLinks();
   // Others than those that join networks scan too.
   const auto link = links_.find(event.interface);
   if (link == links_.end() || !(sources_ & source)) return;

@@ -33,6 +33,8 @@ class WlanListener {
 
   void Run();
   void ReadLinks();
+  void Handle(const oxu::platform::WirelessEvent& event);
+  void TellOfJoined();
   void Tell(const oxu::platform::WirelessEvent& event);
 
   const oxu::platform::WirelessDevices& devices_;
@@ -41,6 +43,8 @@ class WlanListener {
   void* const context_;
   oxu::platform::WirelessEvents events_;
   std::map<std::uint32_t, Link> links_;
+  // Connections that haven't been told of, for the key may still be wrong.
+  std::map<std::uint32_t, oxu::platform::WirelessEvent> joining_;
   oxu::platform::Event stop_{oxu::platform::Event::kManualReset};
   oxu::Thread thread_;
 };

@@ -115,6 +115,14 @@ std::uint32_t RateOf(NetlinkBytes station, std::uint16_t direction) {
   return wide.value_or(NumberOf<std::uint16_t>(rate, NL80211_RATE_INFO_BITRATE)) * 100;
 }
 
+// Where the kernel doesn't tell, it has nothing to check.
+bool IsAuthorized(NetlinkBytes station) {
+  constexpr std::uint32_t kAuthorized = 1 << NL80211_STA_FLAG_AUTHORIZED;
+  const NetlinkBytes flags = FindAttribute(station, NL80211_STA_INFO_STA_FLAGS);
+  const auto update = ReadAs<nl80211_sta_flag_update>(flags);
+  return !update || !(update->mask & kAuthorized) || (update->set & kAuthorized);
+}
+
 void AddEvent(NetlinkBytes message, std::vector<WirelessEvent>& events) {
   constexpr std::pair<std::uint8_t, WirelessEvent::Kind> kKinds[] = {
       {NL80211_CMD_CONNECT, WirelessEvent::kConnected},
@@ -124,9 +132,13 @@ void AddEvent(NetlinkBytes message, std::vector<WirelessEvent>& events) {
       {NL80211_CMD_SCAN_ABORTED, WirelessEvent::kScanFailed}};
   const auto header = ReadAs<genlmsghdr>(message);
   if (!header) return;
+  const NetlinkBytes attributes = AttributesOf(message);
+  if (header->cmd == CTRL_CMD_NEWFAMILY &&
+      TextOf(FindAttribute(attributes, CTRL_ATTR_FAMILY_NAME)) == NL80211_GENL_NAME) {
+    events.push_back({WirelessEvent::kReloaded});
+  }
   const auto known = std::ranges::find(kKinds, header->cmd, [](auto& row) { return row.first; });
   if (known == std::end(kKinds)) return;
-  const NetlinkBytes attributes = AttributesOf(message);
   events.push_back({known->second, NumberOf<std::uint32_t>(attributes, NL80211_ATTR_IFINDEX),
                     NumberOf<std::uint16_t>(attributes, NL80211_ATTR_STATUS_CODE),
                     static_cast<std::uint32_t>(message.size())});
@@ -171,10 +183,13 @@ Error WirelessDevices::Listen(WirelessEvents* events) const {
   NetlinkSocket socket;
   Family family;
   if (const Error error = Open(&socket, &family)) return error;
+  constexpr std::uint32_t kLoadedFamilies = GENL_ID_CTRL;  // the one group that has a fixed number
   const std::uint32_t groups[] = {family.groups[NL80211_MULTICAST_GROUP_MLME],
-                                  family.groups[NL80211_MULTICAST_GROUP_SCAN]};
-  if (const Error error = connect_(groups, &events->socket_)) return error;
-  events->signal_.emplace(events->socket_.descriptor());
+                                  family.groups[NL80211_MULTICAST_GROUP_SCAN], kLoadedFamilies};
+  NetlinkSocket hearing;
+  if (const Error error = connect_(groups, &hearing)) return error;
+  events->signal_.emplace(hearing.descriptor());
+  events->socket_ = std::move(hearing);
   return kNoError;
 }
 
@@ -226,7 +241,7 @@ Error WirelessDevices::GetLink(std::uint32_t interface, const WirelessBss& peer,
                  {{NL80211_ATTR_IFINDEX, BytesOf(interface)}, {NL80211_ATTR_MAC, BytesOf(peer.id)}},
                  [&](NetlinkBytes attributes) {
                    const NetlinkBytes station = FindAttribute(attributes, NL80211_ATTR_STA_INFO);
-                   *link = {RateOf(station, NL80211_STA_INFO_RX_BITRATE),
+                   *link = {IsAuthorized(station), RateOf(station, NL80211_STA_INFO_RX_BITRATE),
                             RateOf(station, NL80211_STA_INFO_TX_BITRATE)};
                  });
 }

@@ -40,12 +40,14 @@ struct WirelessBss {
 };
 
 struct WirelessLink {
+  bool authorized = false;    // to carry data: where a key is needed, it has been found to be right
   std::uint32_t rx_rate = 0;  // kbit/s
   std::uint32_t tx_rate = 0;
 };
 
 struct WirelessEvent {
-  enum Kind { kConnected, kRoamed, kDisconnected, kScanned, kScanFailed } kind;
+  // kReloaded: the kernel has loaded its wireless code anew. Nothing more is heard: listen again.
+  enum Kind { kConnected, kRoamed, kDisconnected, kScanned, kScanFailed, kReloaded } kind;
   std::uint32_t interface = 0;
   std::uint32_t status = 0;  // of a connection: 0, or why there is none
   std::uint32_t size = 0;    // of the kernel's message
@@ -77,8 +79,8 @@ class WirelessDevices {
   // With a kernel of the caller's own.
   explicit WirelessDevices(Connect connect) : connect_(std::move(connect)) {}
 
-  Error Find() const;  // whether the kernel has any
-  Error Listen(WirelessEvents* events) const;
+  Error Find() const;                          // whether the kernel has any
+  Error Listen(WirelessEvents* events) const;  // from now on, also instead of before
 
   // Those that can join a network.
   Error GetInterfaces(std::vector<WirelessInterface>* interfaces) const;

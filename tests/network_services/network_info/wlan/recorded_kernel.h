@@ -4,15 +4,18 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <fstream>
 #include <list>
 #include <map>
+#include <span>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "platform/network/wireless_devices.h"
+#include "support/wait_for.h"
 
 namespace network_services {
 
@@ -52,17 +55,30 @@ class RecordedKernel {
       *socket = oxu::platform::NetlinkSocket(ends[0]);
       if (groups.empty()) {
         threads_.emplace_back([this, far_end = ends[1]] { Serve(far_end); });
-      } else {
-        listener_ = ends[1];
+      } else if (const int former = listener_.exchange(ends[1]); former >= 0) {
+        close(former);
       }
       return oxu::platform::kNoError;
     });
   }
 
-  // To whoever listens.
-  void SendEvents() const {
-    for (const Datagram& event : events_) send(listener_, event.data(), event.size(), 0);
+  // To whoever listens: the end of a scan, a connection and its end, or only so many of them.
+  void SendEvents(std::size_t count = 3) const {
+    for (const Datagram& event : std::span(events_).first(count)) {
+      send(listener_, event.data(), event.size(), 0);
+    }
   }
+
+  // It loads its wireless code anew, and waits until somebody has noticed.
+  void Reload() const {
+    constexpr char kNewFamily[] = "\x20\0\0\0\x10\0\0\0\0\0\0\0\0\0\0\0\1\2\0\0\x0C\0\2\0nl80211";
+    const int former = listener_;
+    send(former, kNewFamily, sizeof kNewFamily, 0);
+    oxu::WaitFor([&] { return listener_ != former; });
+  }
+
+  // From then on, whether access points have accepted the key.
+  void AcceptKey(bool accept) { key_accepted_ = accept; }
 
   // From then on, an errno for scans.
   void AnswerScans(int error) { scan_error_ = error; }
@@ -80,7 +96,13 @@ class RecordedKernel {
             {20, 0,  0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, static_cast<char>(-scan_error_),
              -1, -1, -1}};
       }
-      for (const Datagram& answer : answers) send(far_end, answer.data(), answer.size(), 0);
+      for (Datagram& answer : answers) {
+        // The station's flags: a mask, and those of it that are set. The second one is the key's.
+        constexpr char kFlags[] = {8 + 4, 0, 17, 0, '\xFE', 0, 0, 0, '\xAA'};
+        const auto flags = std::ranges::search(answer, kFlags);
+        if (!flags.empty() && !key_accepted_) flags.back() = '\xA8';
+        send(far_end, answer.data(), answer.size(), 0);
+      }
     }
     close(far_end);
   }
@@ -88,8 +110,9 @@ class RecordedKernel {
   std::map<Datagram, std::vector<Datagram>> answers_;
   std::vector<Datagram> events_;
   std::atomic<int> scan_error_ = 0;
+  std::atomic<bool> key_accepted_ = true;
   std::list<std::thread> threads_;
-  int listener_ = -1;
+  std::atomic<int> listener_ = -1;
 };
 
 }  // namespace network_services

@@ -121,6 +121,41 @@ TEST_F(SystemWlanApiTest, TellsOfLinksAndScansUntilItIsToldToStop) {
   EXPECT_TRUE(events.empty());
 }
 
+TEST_F(SystemWlanApiTest, TellsOfAConnectionWhenTheKeyIsRight) {
+  EventLog<Notification> events;
+  const auto add = [](const Notification& event, void* log) {
+    static_cast<EventLog<Notification>*>(log)->Add(event);
+  };
+  ASSERT_EQ(api_->WlanRegisterNotification(handle_, Notification::kAllSources, add, &events), 0u);
+  const auto next = [&] {
+    const Notification event = events.Next();
+    return std::pair(event.code, event.reason == 0);
+  };
+  kernel_.AcceptKey(false);
+  kernel_.SendEvents();
+  EXPECT_EQ(next(), std::pair(Notification::kScanComplete, true));
+  EXPECT_EQ(next(), std::pair(Notification::kConnectionComplete, false));
+
+  kernel_.SendEvents(2);
+  EXPECT_EQ(next(), std::pair(Notification::kScanComplete, true));
+  EXPECT_TRUE(events.empty());
+  kernel_.AcceptKey(true);
+  EXPECT_EQ(next(), std::pair(Notification::kConnectionComplete, true));
+  ASSERT_EQ(api_->WlanRegisterNotification(handle_, 0, nullptr, nullptr), 0u);
+}
+
+TEST_F(SystemWlanApiTest, HearsOfDevicesAfterTheirCodeWasLoadedAnew) {
+  EventLog<Notification> events;
+  const auto add = [](const Notification& event, void* log) {
+    static_cast<EventLog<Notification>*>(log)->Add(event);
+  };
+  ASSERT_EQ(api_->WlanRegisterNotification(handle_, Notification::kAllSources, add, &events), 0u);
+  kernel_.Reload();
+  kernel_.SendEvents();
+  EXPECT_EQ(events.Next().code, Notification::kScanComplete);
+  ASSERT_EQ(api_->WlanRegisterNotification(handle_, 0, nullptr, nullptr), 0u);
+}
+
 TEST(BssFactsTest, TellsTheBestProtectionThatIsOffered) {
   const struct {
     bool needs_key;
