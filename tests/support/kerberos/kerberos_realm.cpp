@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include <gssapi/gssapi.h>
+
 // The NTLM plug-in, whose leaks are suppressed, is built without frame pointers: only the slow
 // unwinder finds it behind its allocations.
 extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
@@ -39,6 +41,43 @@ NtlmUsers::NtlmUsers(std::string_view lines) {
   Isolate(folder_, variables_, "");
   folder_.Write("users", lines);
   variables_.Set("NTLM_USER_FILE", folder_.path() / "users");
+}
+
+bool GssapiNegotiatesNtlm() {
+  char oid[] = "\x2b\x06\x01\x05\x05\x02";
+  gss_OID_desc negotiate{sizeof oid - 1, oid};
+  gss_OID_set_desc mechanisms{1, &negotiate};
+  char server[] = "host@localhost";
+  gss_buffer_desc text{sizeof server - 1, server}, sent{}, received{};
+  gss_name_t name = GSS_C_NO_NAME;
+  gss_cred_id_t credentials = GSS_C_NO_CREDENTIAL;
+  gss_ctx_id_t client = GSS_C_NO_CONTEXT, acceptor = GSS_C_NO_CONTEXT;
+  OM_uint32 minor, ignored;
+  gss_import_name(&minor, &text, GSS_C_NT_HOSTBASED_SERVICE, &name);
+  OM_uint32 result = gss_acquire_cred(&minor, GSS_C_NO_NAME, GSS_C_INDEFINITE, &mechanisms,
+                                      GSS_C_BOTH, &credentials, nullptr, nullptr);
+  for (bool clients_turn = true; !GSS_ERROR(result); clients_turn = !clients_turn) {
+    if (clients_turn) {
+      gss_release_buffer(&ignored, &sent);
+      result = gss_init_sec_context(&minor, credentials, &client, name, &negotiate,
+                                    GSS_C_INTEG_FLAG, GSS_C_INDEFINITE, GSS_C_NO_CHANNEL_BINDINGS,
+                                    &received, nullptr, &sent, nullptr, nullptr);
+      if (result == GSS_S_COMPLETE && sent.length == 0) break;
+    } else {
+      gss_release_buffer(&ignored, &received);
+      result = gss_accept_sec_context(&minor, &acceptor, credentials, &sent,
+                                      GSS_C_NO_CHANNEL_BINDINGS, nullptr, nullptr, &received,
+                                      nullptr, nullptr, nullptr);
+      if (result == GSS_S_COMPLETE && received.length == 0) break;
+    }
+  }
+  gss_release_buffer(&ignored, &sent);
+  gss_release_buffer(&ignored, &received);
+  gss_delete_sec_context(&ignored, &client, GSS_C_NO_BUFFER);
+  gss_delete_sec_context(&ignored, &acceptor, GSS_C_NO_BUFFER);
+  gss_release_cred(&ignored, &credentials);
+  gss_release_name(&ignored, &name);
+  return result == GSS_S_COMPLETE;
 }
 
 KerberosRealm::KerberosRealm() {

@@ -33,6 +33,9 @@ class NtlmUsers {
   ScopedVariables variables_;
 };
 
+// Whether GSSAPI by itself can settle on NTLM for them: MIT Kerberos 1.21 fails at the last step.
+bool GssapiNegotiatesNtlm();
+
 // The realm OXU.TEST on a real server, with the user "alice", whose password is "pw". The process
 // has the keys of "HTTP/localhost" and "host/localhost".
 class KerberosRealm {

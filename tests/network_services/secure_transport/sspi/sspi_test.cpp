@@ -158,6 +158,9 @@ TEST_F(SspiSession, NoEndlessMessageIsWaitedFor) {
 TEST_F(SspiSession, NtlmAndNegotiateWorkWithoutARealm) {
   const NtlmUsers users("TEST:alice:pw\n");
   for (const sspi_package package : {sspi_package::NTLM, sspi_package::Negotiate}) {
+    if (package == sspi_package::Negotiate && !GssapiNegotiatesNtlm()) {
+      GTEST_SKIP() << "This system's GSSAPI can't negotiate NTLM";
+    }
     ExpectConversation(package, ClientAs(package, u"TEST\\alice"), "TEST\\alice by TEST");
     const Session server = ServerOf(package);
     EXPECT_EQ(Handshake(ClientAs(package, u"alice@TEST", u"wrong"), server).second, eUnspecified);
