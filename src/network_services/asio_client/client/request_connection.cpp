@@ -20,7 +20,14 @@ using http::RequestPhase;
 
 namespace {
 
-constexpr int kMostLostConnections = 3;
+constexpr int kMostVainAttempts = 4;
+// Milliseconds. Each pause is so much longer than the one before, beginning with none: most who
+// lose a connection find the next one sound.
+constexpr std::uint64_t kPause = 500;
+
+// A server that ends a kept connection within this time after a request has left was about to do
+// so, and hasn't looked at it.
+constexpr std::uint64_t kAtOnce = 1000;
 
 // Measures a phase of the request while it lives.
 class Phase {
@@ -65,14 +72,16 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
 
 Step<> RequestConnection::Begin() {
   use_pool_ = true;
-  lost_connections_ = 0;
+  vain_attempts_ = 0;
   limit_.Start(request_.connectTimeout);
   co_await proxies_.Load();
 }
 
 Step<> RequestConnection::Open(bool keep) {
+  if (pause_.RemainingMilliseconds() > 0) co_await SleepUntil(*client_.io, pause_, stop_);
   limit_.Resume();
   KeepOrRelease(keep);
+  if (http2_ && http2_->IsRetired()) http2_ = {};
   kept_ = connection_ || http2_;
   if (http2_) co_return;  // it takes the next request too
   joined_http2_session_ = false;
@@ -100,8 +109,8 @@ string_t RequestConnection::GetHttp2Identity() const {
 // False: the request needs a connection of its own, which becomes the session's if it holds one.
 Step<bool> RequestConnection::JoinHttp2Session() {
   http2_identity_ = GetHttp2Identity();
+  waited_for_http2_session_ = false;
   for (;;) {
-    waited_for_http2_session_ = false;
     Trace(tracer_, kTraceInfo) << "Get http2 session from cache";
     http2_ = client_.connections.http2_sessions().GetHttp2Session(target_.port(), target_.host(),
                                                                   http2_identity_);
@@ -132,18 +141,19 @@ Step<bool> RequestConnection::JoinHttp2Session() {
       status = http2_->status();
       Trace(tracer_, kTraceInfo) << "Got http2 connection supported " << supported << " "
                                  << http::HttpsResultCodeWithText(status);
-      if (!supported || status == sOk) co_return supported;
+      if (!supported) co_return false;
     } catch (...) {
       Trace(tracer_, kTraceInfo) << "Failed to get http2 connection";
       http2_ = {};
       throw;
     }
-    // That another request gave up says nothing about the server, nor does a session that has ended
-    // since.
+    // There may be more who wait than the session takes. That another request gave up says nothing
+    // about the server, nor does a session that has ended since.
     const bool has_connected = !http2_->GetRemoteEndpoint().empty();
-    if (status != eCancelled && status != eTimeout && !has_connected) {
+    if (!has_connected && status != eCancelled && status != eTimeout) {
       ThrowCheckResultFailed(status);
     }
+    http2_ = {};
   }
 }
 
@@ -156,12 +166,11 @@ void RequestConnection::LeaveHttp2Session() {
 
 bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
   const bool over_http2 = transport.IsHttp2();
-  if (!transport.WasRefused()) {
-    const bool ended = over_http2 ? Failed(http2_->status()) : connection_ != nullptr;
-    const bool was_idle =
-        !kept_ && (over_http2 ? joined_http2_session_ && !waited_for_http2_session_
-                              : connection_ && connection_->IsReusedFromPool());
-    if (!ended || !MayRepeatLostRequest(was_idle)) return false;
+  const bool refused = transport.WasRefused();
+  if (!refused && !MayRepeatLostRequest(over_http2)) return false;
+  if (!refused || !http2_->IsFull()) {
+    if (++vain_attempts_ == kMostVainAttempts) return false;
+    pause_ = Deadline((vain_attempts_ - 1) * kPause);
   }
   if (over_http2) {
     http2_ = {};
@@ -178,14 +187,18 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
 // An answer can be lost with a connection that its server ends at once, but then the request has
 // been carried out, or is what has brought the server down. So one that may not be carried out
 // twice is sent again only after an idle connection, which had probably ended before.
-bool RequestConnection::MayRepeatLostRequest(bool was_idle) {
-  ++lost_connections_;
-  return request_.method == RequestType::kPost ? was_idle && lost_connections_ == 1
-                                               : lost_connections_ <= kMostLostConnections;
+bool RequestConnection::MayRepeatLostRequest(bool over_http2) const {
+  const bool ended = over_http2 ? Failed(http2_->status()) : connection_ != nullptr;
+  if (!ended || request_.method != RequestType::kPost) return ended;
+  // A session that said goodbye has refused what it hadn't looked at.
+  const bool was_idle =
+      over_http2 ? joined_http2_session_ && !waited_for_http2_session_ && !http2_->IsRetired()
+                 : connection_->IsReusedFromPool();
+  return was_idle && !kept_ && at_once_.RemainingMilliseconds() > 0;
 }
 
-ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(
-    const TransportSettings& settings) const {
+ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(const TransportSettings& settings) {
+  at_once_ = Deadline(kAtOnce);
   if (!connection_) return CreateHttp2Transport(settings, http2_.router());
   return CreateHttp1Transport(settings, connection_,
                               IsToProxy() ? Http1Route::kProxy : Http1Route::kServer);

@@ -30,7 +30,7 @@ class RequestConnection {
   // Ends when a request can be sent, through the transport that the next operation makes. The
   // connection that it has already is released, unless it is to be kept for a log-on's second leg.
   oxu::Step<> Open(bool keep);
-  oxu::ObjectPtr<IHttpTransport> CreateTransport(const TransportSettings& settings) const;
+  oxu::ObjectPtr<IHttpTransport> CreateTransport(const TransportSettings& settings);
 
   // The time for all that. To be paused while the request is under way.
   ConnectLimit& limit() { return limit_; }
@@ -42,8 +42,8 @@ class RequestConnection {
   // After a proxy has answered 403 or 407 to such a request. True: there is something new to try.
   oxu::Step<bool> HandleProxyRefusal(const IHttpTransport& proxy);
 
-  // After a failure that came before any byte of an answer. True: the peer has refused the request,
-  // or was just ending the connection, and there will be another one.
+  // After a failure that came before any byte of an answer. True: the request may be sent again,
+  // and there will be another connection for it.
   bool ReplaceDeadConnection(const IHttpTransport& transport);
 
   // Whether another request may follow on the connection after this answer.
@@ -72,7 +72,7 @@ class RequestConnection {
   oxu::Step<bool> HandleTunnelAnswer(IHttpTransport& proxy);
   oxu::Step<oxu::ObjectPtr<IHttpTransport>> SendConnectRequest();
 
-  bool MayRepeatLostRequest(bool was_idle);
+  bool MayRepeatLostRequest(bool over_http2) const;
   void TraceAttempt() const;
   oxu::Step<> Connect();
   oxu::Step<> UpgradeToSsl();
@@ -102,7 +102,9 @@ class RequestConnection {
   std::uint16_t tunnel_status_ = 0;
   bool use_pool_ = true;
   bool kept_ = false;                      // from the request's former leg
-  int lost_connections_ = 0;               // before any byte of an answer
+  int vain_attempts_ = 0;                  // to get any byte of an answer
+  oxu::Deadline pause_{0};                 // before the next attempt
+  oxu::Deadline at_once_{0};               // after the request has begun to leave
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   Http2Lease http2_;
   oxu::string_t http2_identity_;           // under which others look for that session

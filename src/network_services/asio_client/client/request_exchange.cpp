@@ -12,10 +12,6 @@ using namespace oxu;
 
 namespace {
 
-// Servers end their sessions after so many requests, and refuse those that came too late: the
-// last of a long queue may hear that from many sessions.
-constexpr int kMostRepeats = 1000;
-
 // For how long a server may leave the rest of a body lying once it has answered.
 constexpr std::uint64_t kMostUnreadMilliseconds = 5000;
 
@@ -36,7 +32,6 @@ bool IsOfConnection(const std::exception_ptr& failure) {
 
 Step<> HttpRequestImpl::Exchange() {
   co_await connection_.Begin();
-  int repeats = 0;
   for (bool again = true; again;) {
     const bool challenged = connection_.proxies().HasChallenge() || authorization_.HasChallenge();
     const bool sent_body = !body_withheld_ && upload_.length() != 0;
@@ -48,7 +43,7 @@ Step<> HttpRequestImpl::Exchange() {
       co_await SendRequest();
       again = co_await NeedsAnotherAttempt();
     } catch (...) {
-      if (++repeats > kMostRepeats || !MayRepeat(std::current_exception())) throw;
+      if (!MayRepeat(std::current_exception())) throw;
       TraceCurrentException(tracer_, "repeat the request ");
     }
   }
@@ -191,7 +186,7 @@ Step<bool> HttpRequestImpl::NeedsAnotherAttempt() {
   if (connection_.IsToProxy()) {
     const std::uint16_t status = transport_->GetStatusCode();
     Trace(tracer_, kTraceInfo) << "Proxy replied " << status;
-    if (status == 407 || (status == 403 && !body_withheld_)) {
+    if (status == 407) {
       co_await IgnoreResponseBody();
       connection_.limit().Resume();
       const bool again = co_await connection_.HandleProxyRefusal(*transport_);

@@ -83,8 +83,6 @@ void Http2Router::SetConnection(std::shared_ptr<TcpSocket> connection) {
   if (connection_ || stop_.IsStopRequested()) return connection->Close();
   connection_ = std::move(connection);
   remote_endpoint_ = connection_->GetRemoteEndpoint();
-  status_ = sOk;
-  connect_finished_.Set(true);
   StartWriteTask();
   read_task_ = ReadAllPendingData();
 }
@@ -136,19 +134,32 @@ Task<> Http2Router::CloseHttp2Session() {
   if (watchdog_) co_await CatchFailure(watchdog_->task);
 }
 
-void Http2Router::OnGoAway(std::uint32_t error_code) {
-  Trace(tracer_, kTraceError) << "Got GOAWAY frame";
-  if (error_code == NGHTTP2_NO_ERROR) {
-    retired_ = true;  // nghttp2 closes the streams that were not accepted, as refused
-  } else {
-    FailSession(MakeRouterFailure(eUnexpected, NGHTTP2_ERR_STREAM_CLOSED));
-  }
+void Http2Router::OnSettings() {
+  if (status_ == eNotInitialized) status_ = sOk;
+  connect_finished_.Set(true);
+  ResumeUploads();
 }
+
+// nghttp2 closes the later streams, as refused.
+void Http2Router::OnGoAway(std::int32_t last_stream_id) {
+  Trace(tracer_, kTraceError) << "Got GOAWAY frame";
+  retired_ = true;
+  turned_all_away_ = last_stream_id == 0;
+}
+
+void Http2Router::OnReset(std::uint32_t error_code) {
+  Trace(tracer_, kTraceError) << "Got RST_STREAM frame";
+  if (error_code != NGHTTP2_REFUSED_STREAM) retired_ = true;  // that one means "not now"
+}
+
+std::uint32_t Http2Router::GetMostStreams() const { return session_->GetMostStreams(); }
 
 std::shared_ptr<Http2Stream> Http2Router::NewStream(const HttpHeaders& headers, bool has_body,
                                                     IHttp2StreamCallbacks& callbacks,
                                                     const CancellationToken& token) {
-  if (Failed(status_)) std::rethrow_exception(MakeRouterFailure(status_));
+  if (!connection_ || stop_.IsStopRequested()) {
+    std::rethrow_exception(MakeRouterFailure(status_));
+  }
   if (token.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
   if (retired_) throw NgHttpErrorCodeException(eUnexpected, NGHTTP2_REFUSED_STREAM);
 
@@ -173,18 +184,21 @@ std::shared_ptr<Http2Stream> Http2Router::NewStream(const HttpHeaders& headers, 
 Step<> Http2Router::WriteHttpRequestBody(Http2Stream& stream, byte_range_t chunk, bool is_last) {
   Trace(tracer_, kTraceInfo) << "WriteHttpRequestBody for stream [" << stream.id << "] of size "
                              << chunk.size() << " isLast " << is_last;
-  if (!stream.closed && !chunk.empty()) {
-    stream.outgoing = chunk;
-    stream.outgoing_is_last = is_last;
-    session_->ResumeData(stream.id);
-    StartWriteTask();
-    while (stream.outgoing && !stream.closed && !stream.failure) {
-      co_await NextChange(stream.writer);
-    }
-    stream.outgoing.reset();
-    stream.last_data = Deadline::Clock::now();
+  stream.outgoing.insert(stream.outgoing.end(), chunk.begin(), chunk.end());
+  stream.outgoing_is_last = is_last;
+  if (!stream.closed) session_->ResumeData(stream.id);
+  StartWriteTask();
+  while (stream.HasFrame() && !stream.closed && !stream.failure) {
+    co_await NextChange(stream.writer);
   }
+  stream.last_data = Deadline::Clock::now();
   RaiseFailure(stream);
+}
+
+void Http2Router::ResumeUploads() {
+  for (const auto& [id, stream] : streams_) {
+    if (stream->HasFrame()) session_->ResumeData(id);
+  }
 }
 
 Step<> Http2Router::ReadReaponseHttpHeaders(Http2Stream& stream) {
@@ -272,11 +286,10 @@ void Http2Router::OnStreamClosed(Http2Stream& stream, std::uint32_t error_code) 
   if (error_code == NGHTTP2_REFUSED_STREAM && !stream.failure)
     stream.refused = !stream.response_begun;
   stream.callbacks->OnStreamClosed(error_code);
-  if (error_code != NGHTTP2_NO_ERROR) {
-    FailStream(stream, MakeRouterFailure(eUnexpected, error_code));
-  } else if (!stream.end_received) {
+  // A whole answer counts, whatever the server says of the rest of the request.
+  if (!stream.end_received) {
     Trace(tracer_, kTraceError) << "Got unexpected stream closed for stream [" << stream.id << "]";
-    FailStream(stream, MakeRouterFailure(eUnexpected));
+    FailStream(stream, MakeRouterFailure(eUnexpected, error_code));
   }
   Wake(stream);
 }
@@ -307,14 +320,14 @@ void Http2Router::AbortStream(Http2Stream& stream, std::exception_ptr failure) {
 
 void Http2Router::ResetStream(Http2Stream& stream) {
   if (std::exchange(stream.closed, true)) return;
+  retired_ = true;
   session_->SubmitReset(stream.id);
   StartWriteTask();
 }
 
 void Http2Router::CancelStream(std::int32_t id, result_t reason) {
   Trace(tracer_, kTraceInfo) << "Cancel stream " << id;
-  if (Http2Stream* const stream = FindStream(id))
-    AbortStream(*stream, MakeRouterFailure(reason));
+  if (Http2Stream* const stream = FindStream(id)) AbortStream(*stream, MakeRouterFailure(reason));
 }
 
 void Http2Router::StartWriteTask() {

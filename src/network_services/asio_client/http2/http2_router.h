@@ -1,5 +1,9 @@
 // One HTTP/2 connection to one host and port, shared by the requests that go there.
 //
+// It takes new requests until the server says goodbye, or either side resets a stream. Then the
+// server may have fallen silent, or never give back the window that a body took which it didn't
+// read. The requests that it has may finish, and those that the server never looked at are refused.
+//
 // It is held by std::shared_ptr and used on the I/O thread alone. Its loops hold it until
 // CloseHttp2Session or a failure ends them, so its destructor has nothing to wait for.
 #pragma once
@@ -35,20 +39,24 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
 
   // The request that connects tells how that went, with one of these three.
 
-  // A connection on which ALPN has settled on "h2". Does nothing but close it after a close.
+  // A connection on which ALPN has settled on "h2". Does nothing but close it after a close. That
+  // request may open its stream at once, and others when the server has told how many it takes.
   void SetConnection(std::shared_ptr<TcpSocket> connection);
   void Http2ConnectionIsNotSupported();
   // Fails every stream whose answer isn't complete, and all later ones.
   void OnSessionError(oxu::result_t result, oxu::SourcePosition at = oxu::SourcePosition::Here());
 
-  // Ends after one of them or a close, with false only when HTTP/2 is not supported.
+  // Ends when others may use the connection or never will, with false only when HTTP/2 is not
+  // supported.
   oxu::Task<bool> ConnectFinished() const { return connect_finished_.GetTask(); }
 
   // eNotInitialized until then, eNotSupported, sOk while it works, or why it has stopped.
   oxu::result_t status() const { return status_; }
   bool IsHttp2Supported() const { return http2_supported_; }
-  // The server finishes the streams that it has accepted, and takes no more.
   bool IsRetired() const { return retired_; }
+  // Whether it has retired after it took some: then one that it has refused may go on to another.
+  bool IsFull() const { return retired_ && !turned_all_away_; }
+  std::uint32_t GetMostStreams() const;
   const oxu::string_t& host() const { return host_; }
   std::uint16_t port() const { return port_; }
   const oxu::ip_endpoint_t& GetRemoteEndpoint() const { return remote_endpoint_; }
@@ -81,7 +89,10 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   friend class Http2Session;  // which tells what it reads and writes, through the next group
 
   Http2Stream* FindStream(std::int32_t id);
-  void OnGoAway(std::uint32_t error_code);
+  void OnSettings();
+  void OnGoAway(std::int32_t last_stream_id);
+  void OnReset(std::uint32_t error_code);
+  void ResumeUploads();  // into a window that has grown
   // False when the chunk has to be delivered before anything else is parsed.
   bool TakeDataChunk(Http2Stream& stream, oxu::byte_range_t chunk);
   void OnStreamClosed(Http2Stream& stream, std::uint32_t error_code);
@@ -116,6 +127,7 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   oxu::result_t status_ = oxu::eNotInitialized;
   bool http2_supported_ = true;
   bool retired_ = false;
+  bool turned_all_away_ = false;
   std::shared_ptr<TcpSocket> connection_;
   oxu::ip_endpoint_t remote_endpoint_{};
   std::map<std::int32_t, std::shared_ptr<Http2Stream>> streams_;

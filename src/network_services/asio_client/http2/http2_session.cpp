@@ -20,6 +20,9 @@ constexpr std::uint32_t kMaxConcurrentStreams = 500;
 // Of all header blocks of a stream, with 32 bytes for each field as the protocol counts them.
 constexpr std::size_t kHeaderLimit = 256 << 10;
 constexpr std::size_t kFieldOverhead = 32;
+// Of DATA, where a frame has to fit into what is left of a window. Tomcat takes a few smaller ones
+// in a row for an attack.
+constexpr std::uint32_t kSmallestPart = 1024;
 
 std::string_view FrameTypeName(std::uint8_t type) {
   static constexpr std::string_view kNames[] = {
@@ -175,6 +178,11 @@ void Http2Session::ResumeData(std::int32_t id) {
   if (nghttp2_session_resume_data(session_.get(), id) == NGHTTP2_ERR_NOMEM) throw std::bad_alloc();
 }
 
+std::uint32_t Http2Session::GetMostStreams() const {
+  return nghttp2_session_get_remote_settings(session_.get(),
+                                             NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS);
+}
+
 bool Http2Session::HasStreamIdsLeft() const {
   return nghttp2_session_get_next_stream_id(session_.get()) <=
          std::uint32_t{std::numeric_limits<std::int32_t>::max()};
@@ -208,7 +216,13 @@ int Http2Session::OnFrameReceived(const nghttp2_frame* frame) {
   Trace(tracer_, kTraceInfo) << "<< OnFrameReceived " << unsigned{head.type} << " ("
                              << FrameTypeName(head.type) << ") flags " << unsigned{head.flags}
                              << " for stream [" << head.stream_id << "]";
-  if (head.type == NGHTTP2_GOAWAY) router_.OnGoAway(frame->goaway.error_code);
+  if (head.type == NGHTTP2_GOAWAY) router_.OnGoAway(frame->goaway.last_stream_id);
+  if (head.type == NGHTTP2_RST_STREAM) router_.OnReset(frame->rst_stream.error_code);
+  if (head.type == NGHTTP2_SETTINGS) router_.OnSettings();
+  if (head.type == NGHTTP2_WINDOW_UPDATE) {
+    TraceWindows();
+    router_.ResumeUploads();
+  }
   Http2Stream* const stream = router_.FindStream(head.stream_id);
   if (!stream) return 0;
   if (EndsHeaders(head)) {
@@ -221,8 +235,6 @@ int Http2Session::OnFrameReceived(const nghttp2_frame* frame) {
     stream->end_received = true;
     router_.Wake(*stream);
   }
-  if (head.type == NGHTTP2_RST_STREAM) Trace(tracer_, kTraceError) << "Got RST_STREAM frame";
-  if (head.type == NGHTTP2_WINDOW_UPDATE) TraceWindows();
   return 0;
 }
 
@@ -328,24 +340,24 @@ int Http2Session::OnDataSourceReadCallback(std::int32_t id, std::span<std::uint8
     Trace(tracer_, kTraceError) << "stream [" << id << "] was not found";
     return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
   }
-  if (!stream->outgoing) {
+  std::vector<std::uint8_t>& rest = stream->outgoing;
+  const std::size_t count = std::min(rest.size(), room.size());
+  const bool is_end = stream->outgoing_is_last && count == rest.size();
+  const std::uint32_t whole_window =
+      nghttp2_session_get_remote_settings(session_.get(), NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE);
+  if (!stream->HasFrame() || (!is_end && count < std::min(kSmallestPart, whole_window / 2))) {
     Trace(tracer_, kTraceWarning) << " no data to send";
     return NGHTTP2_ERR_DEFERRED;
   }
 
-  byte_range_t& rest = *stream->outgoing;
-  const std::size_t count = std::min(rest.size(), room.size());
   Trace(tracer_, kTraceInfo) << " transmit pending data " << count << " / " << rest.size();
-  std::ranges::copy(rest.first(count), room.begin());
-  rest.remove_prefix(count);
-  if (rest.empty()) {
-    if (stream->outgoing_is_last) {
-      Trace(tracer_, kTraceInfo) << " last data will be transmitted ";
-      *flags |= NGHTTP2_DATA_FLAG_EOF;
-    }
-    stream->outgoing.reset();
-    router_.Wake(*stream);
+  std::copy_n(rest.begin(), count, room.begin());
+  rest.erase(rest.begin(), rest.begin() + count);
+  if (is_end) {
+    Trace(tracer_, kTraceInfo) << " last data will be transmitted ";
+    *flags |= NGHTTP2_DATA_FLAG_EOF;
   }
+  if (!stream->HasFrame()) router_.Wake(*stream);
   return count;
 }
 

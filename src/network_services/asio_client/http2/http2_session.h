@@ -34,7 +34,7 @@ class Http2Session {
   void SubmitSettings();
   std::int32_t SubmitRequest(const HttpHeaders& headers, bool has_body);
   void SubmitReset(std::int32_t id);
-  void ResumeData(std::int32_t id);  // the stream has something `outgoing`
+  void ResumeData(std::int32_t id);  // the stream has a frame to send, or a wider window
 
   // Replaces the buffer's content with all that can be sent now.
   void Send(std::vector<std::uint8_t>& buffer);
@@ -43,6 +43,7 @@ class Http2Session {
 
   bool WantsToWrite() const { return nghttp2_session_want_write(session_.get()); }
   bool WantsToRead() const { return nghttp2_session_want_read(session_.get()); }
+  std::uint32_t GetMostStreams() const;  // at once; 100 until the server has told
   bool HasStreamIdsLeft() const;
 
  private:

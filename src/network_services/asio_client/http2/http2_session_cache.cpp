@@ -90,6 +90,7 @@ Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t por
     const Http2Router& router = *entry.router;
     if (router.port() != port || router.host() != host || entry.identity != identity) continue;
     if (entry.closing || IsWornOut(router)) continue;
+    if (entry.use_count >= std::int64_t{router.GetMostStreams()}) continue;
     Trace(tracer_, kTraceInfo) << kTag << "return existing http2 connection for " << Peer{router}
                                << " useCount " << entry.use_count << " lastReleased "
                                << entry.IdleMilliseconds() << "ms";

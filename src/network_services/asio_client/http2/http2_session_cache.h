@@ -1,5 +1,6 @@
-// The HTTP/2 connections of one client: one router for each host and port, for as long as it is
-// used and for a while after. All but the destructor is for the I/O thread.
+// The HTTP/2 connections of one client: one router for each host and port, and further ones while
+// there are more requests than its server takes at once, for as long as they are used and for a
+// while after. All but the destructor is for the I/O thread.
 #pragma once
 
 #include <chrono>

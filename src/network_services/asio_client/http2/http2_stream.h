@@ -3,6 +3,7 @@
 #pragma once
 
 #include <coroutine>
+#include <cstddef>
 #include <cstdint>
 #include <exception>
 #include <optional>
@@ -30,6 +31,8 @@ struct IHttp2StreamCallbacks {
 };
 
 struct Http2Stream {
+  static constexpr std::size_t kFrameSize = 16384;  // the most that nghttp2 puts into one
+
   // What becomes of DATA.
   enum class Data {
     kHeld,  // nobody has said yet: it may be a redirect's
@@ -44,13 +47,19 @@ struct Http2Stream {
   std::coroutine_handle<> reader, writer;
 
   std::exception_ptr failure;
-  bool closed = false;  // or about to be, by a reset
-  bool sent = false;    // its header has left the queue
-  bool refused = false;
+  bool closed = false;   // or about to be, by a reset
+  bool sent = false;     // its header has left the queue
+  bool refused = false;  // the server has done nothing with it
 
   // What nghttp2 has yet to take of the request's body.
-  std::optional<oxu::byte_range_t> outgoing;
+  std::vector<std::uint8_t> outgoing;
   bool outgoing_is_last = false;
+
+  // Whether that fills a frame or ends the body. What doesn't waits for more: servers end a
+  // connection with many small frames.
+  bool HasFrame() const {
+    return outgoing_is_last ? !outgoing.empty() : outgoing.size() >= kFrameSize;
+  }
 
   bool response_begun = false;
   bool interim = false;

@@ -142,9 +142,13 @@ TEST_F(ProxyTest, GoesOnToTheNextProxyAndTellsTheProvider) {
   const ReservedPort closed;
   ScriptedServer forbidding(Always(HttpAnswer(403, "no")));
   ScriptedServer good(OpenGate());
-  provider_->proxies = {Proxy(closed.number()), Proxy(forbidding.port()),
-                        Proxy(forbidding.port(), kProxyAuthBasic, u"pw"), Proxy(good.port())};
   for (const char* url : kUrls) {
+    provider_->proxies = {Proxy(closed.number())};
+    if (url == kUrls[1]) {  // for the other, a 403 would be the answer
+      provider_->proxies.push_back(Proxy(forbidding.port()));
+      provider_->proxies.push_back(Proxy(forbidding.port(), kProxyAuthBasic, u"pw"));
+    }
+    provider_->proxies.push_back(Proxy(good.port()));
     EXPECT_EQ(Fetch(Put(url, "body")).body, "got body");
     EXPECT_THAT(provider_->reports.Take(),
                 ElementsAre(Report(closed.number(), eProxyUnreachable), Report(good.port(), sOk)));
@@ -161,7 +165,7 @@ TEST_F(ProxyTest, FailsAsItsLastProxyDid) {
     result_t prompt;
     result_t plain, secure;  // with sOk the proxy's answer is the request's
   } cases[] = {
-      {HttpAnswer(403), eNotFound, eProxyConnectForbidden, eProxyConnectForbidden},
+      {HttpAnswer(403), eNotFound, sOk, eProxyConnectForbidden},
       {HttpAnswer(502), eNotFound, sOk, eProxyConnectOther},
       {Demand({"Digest", "NTLM"}), eNotFound, sOk, eProxyConnectNoAuth},
       {Demand({"Basic"}), eNotFound, eProxyConnectNoAuth, eProxyConnectNoAuth},
@@ -333,7 +337,7 @@ TEST_F(ProxyTest, DoesNotBlameAPasswordForAPageThatIsForbidden) {
   for (const char* url : kUrls) {
     provider_->proxies = {Proxy(proxy.port())};
     provider_->passwords = {u"pw"};
-    EXPECT_EQ(Fetch(url).result, eProxyConnectForbidden);
+    EXPECT_EQ(Fetch(url).result, url == kUrls[0] ? sOk : eProxyConnectForbidden);
     EXPECT_THAT(provider_->reports.Take(), ElementsAre(Report(proxy.port(), sOk)));
   }
 }

@@ -142,6 +142,19 @@ TEST_F(RequestTest, SendsAgainWhenAnIdleConnectionHasDied) {
   EXPECT_EQ(server.connections(), 3u);
 }
 
+TEST_F(RequestTest, SendsAPostAgainOnlyWhenAKeptConnectionEndsAtOnce) {
+  for (const auto& [work, result] :
+       {std::pair(std::chrono::milliseconds(0), sOk),
+        std::pair(std::chrono::milliseconds(1500), eUnexpectedNetworkError)}) {
+    ScriptedServer server([&](Peer& peer) {
+      if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
+      if (peer.ReadRequest()) std::this_thread::sleep_for(work);
+    });
+    ASSERT_EQ(Fetch(server.Url()).status, 200);
+    EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).result, result);
+  }
+}
+
 TEST_F(RequestTest, SendsAgainWhatMayBeCarriedOutTwiceWhenANewConnectionEnds) {
   const struct {
     RequestType method;

@@ -52,6 +52,7 @@ struct Exchange {
 
   RequestSettings request;
   std::string upload;
+  std::size_t piece = 30'000;  // of it, written at a time
   bool ignore_body = false;
   CancellationSource cancel;
   const ObjectPtr<Sink> body = Object<Sink>::New();
@@ -98,7 +99,7 @@ class ExchangeFixture : public testing::Test {
       std::span rest(reinterpret_cast<const std::uint8_t*>(exchange.upload.data()),
                      exchange.upload.size());
       while (send && !rest.empty()) {
-        const auto piece = rest.first(std::min<std::size_t>(rest.size(), 30000));
+        const auto piece = rest.first(std::min(rest.size(), exchange.piece));
         rest = rest.subspan(piece.size());
         co_await transport->WriteHttpRequestBody(piece, rest.empty());
       }

@@ -1,6 +1,7 @@
 #include "network_services/asio_client/http2/http2_transport.h"
 
 #include <deque>
+#include <map>
 
 #include <nghttp2/nghttp2.h>
 
@@ -15,6 +16,7 @@ namespace {
 
 using Peer = ScriptedServer::Connection;
 using Fields = std::vector<std::pair<std::string, std::string>>;
+using Settings = std::map<std::uint16_t, std::uint32_t>;
 
 constexpr std::uint8_t kEnd = NGHTTP2_FLAG_END_STREAM;
 
@@ -45,17 +47,21 @@ std::string Reset(int id, std::uint32_t code) {
 std::string GoAway(int last, std::uint32_t code) {
   return Frame(NGHTTP2_GOAWAY, 0, 0, oxu::ToBigEndian(last) + oxu::ToBigEndian(code));
 }
+std::string GiveWindow(int id, std::size_t size) {
+  return Frame(NGHTTP2_WINDOW_UPDATE, 0, 0, oxu::ToBigEndian(size)) +
+         Frame(NGHTTP2_WINDOW_UPDATE, 0, id, oxu::ToBigEndian(size));
+}
 
 // The server's end of a session, frame by frame.
 class Server {
  public:
-  Server(Peer& peer, std::optional<std::uint32_t> most_streams) : peer_(peer) {
+  Server(Peer& peer, const Settings& settings) : peer_(peer) {
     peer.Read(NGHTTP2_CLIENT_MAGIC_LEN);
-    peer.Send(Frame(NGHTTP2_SETTINGS, 0, 0,
-                    most_streams
-                        ? oxu::ToBigEndian(NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS).substr(2) +
-                              oxu::ToBigEndian(*most_streams)
-                        : ""));
+    std::string payload;
+    for (const auto& [id, value] : settings) {
+      payload += oxu::ToBigEndian(id).substr(2) + oxu::ToBigEndian(value);
+    }
+    peer.Send(Frame(NGHTTP2_SETTINGS, 0, 0, payload));
   }
 
   // The payload of the next frame of that type; none when the client has hung up.
@@ -96,9 +102,9 @@ class Http2 : public ExchangeFixture {
  protected:
   // The exchanges are the streams 1, 3 and so on of one session.
   void Play(std::function<void(Server&, Peer&)> script, std::vector<Exchange*> exchanges,
-            std::optional<std::uint32_t> most_streams = {}) {
+            const Settings& settings = {}) {
     const ScriptedServer server([&](Peer& peer) {
-      Server session(peer, most_streams);
+      Server session(peer, settings);
       script(session, peer);
     });
     RunOn(*io_, [&]() -> Task<> {
@@ -218,15 +224,17 @@ TEST_F(Http2, AnIgnoredBodyNeverReachesTheOutputAndNoEndedStreamIsReset) {
   EXPECT_EQ(resets_, 0);
 }
 
-TEST_F(Http2, AfterAGracefulGoAwayAcceptedStreamsFinishAndTheRestMayBeRepeated) {
-  Exchange accepted, refused;
-  Answer(GoAway(1, NGHTTP2_NO_ERROR) + Ok(1) + Data(1, "late", kEnd), {&accepted, &refused});
-  EXPECT_EQ(accepted.result, sOk);
-  EXPECT_EQ(accepted.body->text(), "late");
-  EXPECT_FALSE(accepted.refused);
-  EXPECT_EQ(refused.result, eUnexpected);
-  EXPECT_TRUE(refused.refused);
-  EXPECT_TRUE(retired_);
+TEST_F(Http2, AfterAGoAwayAcceptedStreamsFinishAndTheRestMayBeRepeated) {
+  for (const std::uint32_t code : {NGHTTP2_NO_ERROR, NGHTTP2_INTERNAL_ERROR}) {
+    Exchange accepted, refused;
+    Answer(GoAway(1, code) + Ok(1) + Data(1, "late", kEnd), {&accepted, &refused});
+    EXPECT_EQ(accepted.result, sOk);
+    EXPECT_EQ(accepted.body->text(), "late");
+    EXPECT_FALSE(accepted.refused);
+    EXPECT_EQ(refused.result, eUnexpected);
+    EXPECT_TRUE(refused.refused);
+    EXPECT_TRUE(retired_);
+  }
 }
 
 TEST_F(Http2, ARequestThatWaitedForItsTurnOnARetiredSessionMayBeRepeated) {
@@ -238,7 +246,7 @@ TEST_F(Http2, ARequestThatWaitedForItsTurnOnARetiredSessionMayBeRepeated) {
         for (int i = 0; i < 100; ++i) session.Await(NGHTTP2_HEADERS);
         peer.Send(GoAway(199, NGHTTP2_NO_ERROR));
       },
-      all, /*most_streams=*/100);
+      all, {{NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, 100}});
   EXPECT_FALSE(exchanges[99].refused);
   EXPECT_TRUE(exchanges[100].refused);
 }
@@ -247,8 +255,7 @@ TEST_F(Http2, TheEndOfTheSessionFailsOnlyWhatIsIncomplete) {
   const struct {
     std::string last;
     result_t result;
-  } cases[] = {{GoAway(3, NGHTTP2_INTERNAL_ERROR), eUnexpected},
-               {Data(0, "a protocol error"), eUnexpected},
+  } cases[] = {{Data(0, "a protocol error"), eUnexpected},
                {"", network_services::eUnexpectedNetworkError}};
   for (const auto& test : cases) {
     Exchange complete, cut;
@@ -278,16 +285,43 @@ TEST_F(Http2, AnUploadFollowsTheWindowAndStopsForAnEarlyAnswer) {
             const std::size_t size = session.Await(NGHTTP2_DATA).value().size();
             received += size;
             if (early) break;
-            peer.Send(Frame(NGHTTP2_WINDOW_UPDATE, 0, 0, oxu::ToBigEndian(size)) +
-                      Frame(NGHTTP2_WINDOW_UPDATE, 0, 1, oxu::ToBigEndian(size)));
+            peer.Send(GiveWindow(1, size));
           } while (!(session.flags & kEnd));
-          peer.Send(Ok(1) + Data(1, early ? "enough" : std::to_string(received), kEnd) +
-                    Reset(1, 0));
+          peer.Send(Ok(1) + Data(1, early ? "enough" : std::to_string(received), kEnd));
+          if (early) peer.Send(Reset(1, NGHTTP2_CANCEL));
           peer.WaitForClose();
         },
         {&exchange});
     EXPECT_EQ(exchange.result, sOk);
     EXPECT_EQ(exchange.body->text(), early ? "enough" : "200000");
+    EXPECT_EQ(retired_, early);  // the window that the rest has taken may never come back
+  }
+}
+
+// Tomcat ends a connection with small frames.
+TEST_F(Http2, FillsItsFramesHoweverTheBodyAndTheWindowCome) {
+  chunk_size_ = 26;  // reads one of the server's steps at a time
+  for (const std::uint32_t window : {65535, 1000}) {
+    Exchange exchange(RequestType::kPut);
+    exchange.SetBody(std::string(100'000, 'u'));
+    exchange.piece = 777;
+    std::size_t received = 0, smallest = window;
+    Play(
+        [&](Server& session, Peer& peer) {
+          for (;;) {
+            const std::size_t size = session.Await(NGHTTP2_DATA).value().size();
+            received += size;
+            if (session.flags & kEnd) break;
+            smallest = std::min(smallest, size);
+            peer.Send(GiveWindow(1, 5) + GiveWindow(1, size - 5));
+          }
+          peer.Send(Ok(1) + Data(1, "", kEnd));
+          peer.WaitForClose();
+        },
+        {&exchange}, {{NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, window}});
+    EXPECT_EQ(exchange.result, sOk);
+    EXPECT_EQ(received, 100'000u);
+    EXPECT_GE(smallest, std::min(window / 2, 1024u));
   }
 }
 
@@ -309,11 +343,15 @@ TEST_F(Http2, AStalledStreamIsResetByTheWatchdogOrByItsCaller) {
   EXPECT_EQ(limited.result, eTimeout);
   EXPECT_EQ(unlimited.result, eCancelled);
   EXPECT_EQ(patient.result, sOk);
+  EXPECT_TRUE(retired_);
   EXPECT_TRUE(services_.tracer->Contains("Slow transfer is detected for stream [5]"));
 }
 
 TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
-  const ScriptedServer server([](Peer& peer) { peer.WaitForClose(); });
+  const ScriptedServer server([](Peer& peer) {
+    const Server session(peer, {{NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, 2}});
+    peer.WaitForClose();
+  });
   Http2SessionCache cache(services_.tracer, io_, 0, 600'000);
   Http2SessionCache forgetful(services_.tracer, io_, 0, 0);
   RunOn(*io_, [&]() -> Task<> {
@@ -331,6 +369,7 @@ TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
     first->SetConnection(socket);
     const bool supported = co_await second->ConnectFinished();
     EXPECT_TRUE(supported);
+    EXPECT_NE(cache.GetHttp2Session(443, "host").router(), router);  // that takes two at once
     first = {};
     second = {};
     first = cache.GetHttp2Session(443, "host");
