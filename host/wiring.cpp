@@ -4,6 +4,7 @@
 #include <oxu/host/device_change_events.h>
 #include <oxu/host/host.h>
 #include <oxu/host/key_value_service.h>
+#include <oxu/host/memory_cache.h>
 #include <oxu/host/persistent_file.h>
 #include <oxu/host/secured_storages.h>
 #include <oxu/host/system_uptime.h>
@@ -39,24 +40,6 @@ namespace revocation = network_services::certificate_revocation_checker;
 template <auto kClass>
 ObjectPtr<IObject> Plain(const Host& host) {
   return host.Make<IObject>(kClass);
-}
-
-ObjectPtr<IObject> MemoryCache(const Host& host) {
-  // Each open temporary IO may keep 128 KiB of it; those for which nothing is left work in files.
-  constexpr MemoryCacheSettings3 kLimits{.minimumCacheSize = 4 << 20,
-                                         .physicalMemoryPercentageLimit = 10,
-                                         .absoluteCacheLimit = 1 << 30,
-                                         .shrinkAgeLimit = 60'000};
-  // Up to 16 MiB stay for the next temporary IO when one has gone: to take memory from the system
-  // and give it back costs more than to decode a mail into it.
-  constexpr CachedAllocatorSettings kSpare{.max_cached_blocks = 256};
-  ObjectPtr<IBlockAllocator> blocks;
-  ThrowIfFailed(host.Make<IBlockAllocatorsFactory>(CLSID_BlockAllocatorsFactory)
-                    ->Create({&kSpare, BlockAllocatorChoice::kCached, nullptr}, blocks.Ref()));
-  ObjectPtr<IMemoryCacheManager> manager;
-  ThrowIfFailed(host.Make<IMemoryCacheManagerFactory>(CLSID_MemoryCacheManagerFactory)
-                    ->Create(&kLimits, blocks.get(), manager.Ref()));
-  return manager;
 }
 
 ObjectPtr<IObject> Uptime(const Host&) { return MakeObject<SystemUptime>(); }
@@ -137,7 +120,7 @@ constexpr DefaultService kServices[] = {
     {{ITemporaryIoFactory::Id}, Plain<CLSID_TemporaryIoFactory>},
     {{IScheduler::Id}, MakeScheduler},
     {{IJsonStorageFactory::Id}, Plain<CLSID_JsonStorageFactory>},
-    {{IMemoryCacheManager::Id}, MemoryCache},
+    {{IMemoryCacheManager::Id}, MakeMemoryCache},
     {{IVarnelProxyService::Id}, VarnelProxies},
     {{IMemoryCryptor::Id}, Plain<CLSID_MemoryCryptor>},
     {{IStorageSerializer2::Id}, Plain<CLSID_StorageSerializer>},

@@ -14,6 +14,7 @@
 
 #include "platform/errors/unrecoverable_error.h"
 #include "platform/files/file.h"
+#include "platform/memory/control_group.h"
 #include "platform/memory/random.h"
 #include "platform/process/call_stack.h"
 #include "platform/process/clock.h"
@@ -48,6 +49,66 @@ TEST(Clock, ZoneOffsetFollowsTheRulesOfTheDay) {
   EXPECT_FALSE(LocalZoneOffset(kJuly).daylight);
   former ? setenv("TZ", saved.c_str(), 1) : unsetenv("TZ");
   tzset();
+}
+
+TEST(ControlGroup, LimitsTheMemoryOfThoseBelowIt) {
+  constexpr std::uint64_t kNone = ~std::uint64_t{0};
+  const struct {
+    const char* what;
+    const char* groups;
+    const char* mount;  // its root and, behind the point, type and options
+    const char* type;
+    std::vector<std::pair<const char*, const char*>> limits;
+    std::uint64_t least;
+  } kCases[] = {
+      {"none", "0::/a\n", "/", "cgroup2 cgroup2 rw", {{"a/memory.max", "max\n"}}, kNone},
+      {"own", "0::/a/b\n", "/", "cgroup2 cgroup2 rw", {{"a/b/memory.max", "700\n"}}, 700},
+      {"above",
+       "0::/a/b\n",
+       "/",
+       "cgroup2 cgroup2 rw",
+       {{"a/b/memory.max", "700\n"}, {"a/memory.max", "500\n"}, {"c/memory.max", "1\n"}},
+       500},
+      {"high",
+       "0::/a\n",
+       "/",
+       "cgroup2 cgroup2 rw",
+       {{"a/memory.max", "700\n"}, {"a/memory.high", "600\n"}},
+       600},
+      {"in a container", "0::/\n", "/", "cgroup2 cgroup2 rw", {{"memory.max", "700\n"}}, 700},
+      {"first version",
+       "5:cpu:/c\n4:pids,memory:/a\n0::/\n",
+       "/",
+       "cgroup cgroup rw,pids,memory",
+       {{"a/memory.limit_in_bytes", "700\n"}, {"c/memory.limit_in_bytes", "1\n"}},
+       700},
+      {"first version in a container",
+       "4:memory:/docker/x/a\n",
+       "/docker/x",
+       "cgroup cgroup rw,memory",
+       {{"a/memory.limit_in_bytes", "700\n"}},
+       700},
+      {"another controller",
+       "5:cpu:/a\n",
+       "/",
+       "cgroup cgroup rw,cpu",
+       {{"a/memory.limit_in_bytes", "1\n"}},
+       kNone},
+  };
+  for (const auto& group : kCases) {
+    const TemporaryFolder folder;
+    const std::filesystem::path top = folder.path() / "top";
+    for (const auto& [name, limit] : group.limits) {
+      create_directories((top / name).parent_path());
+      folder.Write("top/" + std::string(name), limit);
+    }
+    folder.Write("cgroup", group.groups);
+    folder.Write("mountinfo", "22 1 8:1 / / rw - ext4 /dev/sda1 rw\n32 22 0:29 " +
+                                  std::string(group.mount) + " " + top.string() +
+                                  " rw,relatime shared:9 - " + group.type + "\n");
+    EXPECT_EQ(GetGroupMemory(folder.path()), group.least) << group.what;
+  }
+  EXPECT_EQ(GetGroupMemory("/nowhere"), kNone);
 }
 
 TEST(SharedLibrary, TellsWhyALibraryCannotBeLoaded) {

@@ -28,6 +28,9 @@ struct CacheSourceSettings {
     // The storage behind the cache is read and written in whole sectors only. Such a cache can do
     // nothing without memory, so its private sectors, or one, are kept free for it.
     kWholeSectors = 0x2,
+    // Takes no memory beyond its private sectors when all caches have as much as the low limit
+    // beyond theirs. The rest stays in the storage behind it.
+    kLittleMemory = 0x4,
   };
 
   std::uint32_t sector_size = 0;      // in bytes
@@ -79,7 +82,8 @@ struct IMemoryCacheLimits2 : Interface<0xDAF44635, IMemoryCacheLimitsReceiver2> 
 };
 
 struct IConstructMemoryCache : Interface<0x4D5BFE69> {
-  // A percentage of the physical memory other than 0 lowers the limit of the cache to that.
+  // A percentage of the physical memory other than 0 lowers the limit of the cache to that. Where a
+  // control group gives the process less memory, that counts.
   virtual result_t Construct(const MemoryCacheSettings3* settings) = 0;
 };
 

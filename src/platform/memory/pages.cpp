@@ -3,7 +3,10 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "platform/errors/native_error.h"
+#include "platform/memory/control_group.h"
 
 namespace oxu::platform {
 
@@ -20,10 +23,12 @@ Error PopulatePages(void* memory, std::size_t size) {
   return result == 0 || errno == EINVAL ? kNoError : LastError().number();
 }
 
-Error GetPhysicalMemory(std::uint64_t* size) {
+Error GetUsableMemory(std::uint64_t* size) {
   const long pages = sysconf(_SC_PHYS_PAGES);
   if (pages < 0) return LastError().number();
-  *size = static_cast<std::uint64_t>(pages) * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
+  *size = std::min(
+      static_cast<std::uint64_t>(pages) * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE)),
+      GetGroupMemory());
   return kNoError;
 }
 

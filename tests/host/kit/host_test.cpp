@@ -126,6 +126,32 @@ TEST(Host, SecuredStoragesLieWhereNobodyElseCanReachThem) {
   EXPECT_EQ(create("open/s.kvdb"), eAccessDenied);
 }
 
+TEST(Host, TemporaryIosKeepLittleInMemory) {
+  const Host host;
+  const auto memory = host.Get<IMemoryCacheManager>();
+  ObjectPtr<IBlockAllocator> blocks;
+  ThrowIfFailed(
+      QueryInterfaceOrThrow<IBlockAllocatorSource>(memory.get())->GetBlockAllocator(blocks.Ref()));
+  const auto bytes = [&] {
+    ICachedAllocator::Statistics statistics{};
+    QueryInterfaceOrThrow<ICachedAllocator>(blocks.get())->GetStatistics(&statistics);
+    return statistics.block_size * (statistics.blocks_in_use + statistics.cached_blocks);
+  };
+  std::vector<ObjectPtr<IIO>> ios(4);
+  const std::vector<char> data(30 << 20, 'x');
+  for (auto& io : ios) {
+    ASSERT_EQ(host.Get<ITemporaryIoFactory>()->CreateTemporaryIo(io.Ref()), sOk);
+    std::uint32_t written = 0;
+    EXPECT_EQ(io->Write(data.data(), data.size(), &written), sOk);
+  }
+  EXPECT_GT(bytes(), 4u << 20);
+  EXPECT_LE(bytes(), (16u << 20) + ios.size() * (128 << 10));
+  ios.clear();
+  EXPECT_LE(bytes(), 4u << 20);
+  EXPECT_EQ(memory->ShrinkUsedMemory(), sOk);
+  EXPECT_EQ(bytes(), 0u);
+}
+
 TEST(Host, TemporaryIoWorksWhereTheTemporaryFolderIsALink) {
   const TemporaryFolder root;
   std::filesystem::create_directory_symlink(root.path(), root.path() / "link");

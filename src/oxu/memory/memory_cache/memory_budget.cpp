@@ -80,6 +80,10 @@ result_t MemoryBudget::AcquireBlock(const Member& member, const void* source) {
       !CanKeep(member->sector_size_)) {
     return eOutOfMemory;  // what is free now is kept for others
   }
+  if (member->takes_little_ && member->sectors_ >= member->kept_sectors() &&
+      use_.allocated - use_.private_part + member->sector_size_ > limits_.low) {
+    return eOutOfMemory;
+  }
   while (!Charge(*member)) {
     const std::uint64_t size = member->sector_size_;
     if (use_.private_part + size > limits_.high) return eOutOfMemory;

@@ -39,6 +39,7 @@ class BudgetMember {
       : sector_size_(settings.sector_size),
         private_sectors_(settings.private_sectors),
         needs_memory_((settings.flags & CacheSourceSettings::kWholeSectors) != 0),
+        takes_little_((settings.flags & CacheSourceSettings::kLittleMemory) != 0),
         priority_(priority),
         free_memory_(std::move(free_memory)) {}
 
@@ -113,6 +114,7 @@ class BudgetMember {
   const std::uint32_t sector_size_;
   const std::uint32_t private_sectors_;
   const bool needs_memory_;  // can't do without, so its part is kept free for it
+  const bool takes_little_;
   const std::uint8_t priority_;
 
   std::mutex lock_;  // of the next four

@@ -63,7 +63,7 @@ result_t Write(const ObjectPtr<IRandomAccessIO>& cache, std::uint64_t position, 
 TEST_F(MemoryCache, LimitsAreChecked) {
   constexpr std::uint64_t kTooMuch = std::uint64_t{1} << 32;
   std::uint64_t memory;
-  ASSERT_EQ(platform::GetPhysicalMemory(&memory), platform::kNoError);
+  ASSERT_EQ(platform::GetUsableMemory(&memory), platform::kNoError);
   const struct {
     MemoryCacheSettings3 settings;
     result_t result;
@@ -163,6 +163,26 @@ TEST_F(MemoryCache, KeepsMemoryFreeForCachesOfWholeSectors) {
 
   whole.pop_back();
   EXPECT_EQ(make_whole(one_more), sOk);
+}
+
+TEST_F(MemoryCache, SomeTakeLittleBeyondTheirPrivateSectors) {
+  const auto manager = MakeManager(100);
+  const MemoryCacheLimits limits{.low = 3 * kSectorSize, .high = 100 * kSectorSize};
+  ASSERT_EQ(manager->SetLimits(&limits), sOk);
+  const CacheSourceSettings settings{
+      .sector_size = kSectorSize,
+      .private_sectors = 2,
+      .flags = CacheSourceSettings::kWholeSectors | CacheSourceSettings::kLittleMemory};
+  std::vector<ObjectPtr<StoredBytes>> storage;
+  std::vector<ObjectPtr<IRandomAccessIO>> caches(4);
+  for (auto& cache : caches) {
+    storage.push_back(MakeObject<StoredBytes>());
+    ASSERT_EQ(manager->CreateCache(&settings, storage.back().get(), cache.Ref()), sOk);
+    EXPECT_EQ(Write(cache, 0, 20 * kSectorSize), sOk);
+  }
+  EXPECT_EQ(allocator_->in_use, (4 * 2 + 3) * kSectorSize);
+  EXPECT_EQ(storage[0]->writes, 15);
+  EXPECT_EQ(storage[1]->writes, 18);
 }
 
 TEST_F(MemoryCache, LowerPrioritiesGiveTheirMemoryFirst) {

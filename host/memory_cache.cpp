@@ -1,0 +1,78 @@
+#include <oxu/host/memory_cache.h>
+
+#include <utility>
+
+#include <oxu/host/host.h>
+#include <oxu/memory/memory_cache.h>
+#include <oxu/runtime/implements.h>
+
+namespace oxu::host {
+namespace {
+
+// Each open temporary IO may keep 128 KiB, and all together 16 MiB more. The rest is in files, and
+// so are those for which nothing is left.
+constexpr MemoryCacheSettings3 kLimits{.minimumCacheSize = 16 << 20,
+                                       .physicalMemoryPercentageLimit = 10,
+                                       .absoluteCacheLimit = 1 << 30,
+                                       .shrinkAgeLimit = 60'000};
+
+// Freed blocks of 64 KiB stay for the next temporary IO, 64 of them also when the last one has
+// gone: to take memory from the system and give it back costs more than to decode a mail into it.
+constexpr CachedAllocatorSettings kSpare{.max_cached_blocks = 256,
+                                         .keep_cached_blocks = 64,
+                                         .shrink_mode = CachedAllocatorSettings::kShrinkWhenUnused};
+
+// The module's own, whose caches would take all that the limit allows.
+class MemoryCache : public Implements<IMemoryCacheManager, IPriorityMemoryCacheManager> {
+ public:
+  MemoryCache(ObjectPtr<IMemoryCacheManager> manager, IBlockAllocator* blocks)
+      : manager_(std::move(manager)),
+        with_priority_(QueryInterfaceOrThrow<IPriorityMemoryCacheManager>(manager_.get())),
+        blocks_(QueryInterfaceOrThrow<ICachedAllocator>(blocks)) {}
+
+  // The manager's limits can be asked for here too.
+  result_t QueryInterface(iid_t id, void** out) override {
+    const result_t result = Implements::QueryInterface(id, out);
+    return Succeeded(result) ? result : manager_->QueryInterface(id, out);
+  }
+
+  result_t CreateCache(const CacheSourceSettings* settings, IRandomAccessIO* backing,
+                       IRandomAccessIO** out) override {
+    if (!settings) return eInvalidArgument;
+    // Without the priority, which callers may not have.
+    const CacheSourceSettings frugal{.sector_size = settings->sector_size,
+                                     .private_sectors = settings->private_sectors,
+                                     .flags = settings->flags | CacheSourceSettings::kLittleMemory};
+    return manager_->CreateCache(&frugal, backing, out);
+  }
+  result_t CreateCacheWithPriority(const CacheSourceSettings* settings, IRandomAccessIO* backing,
+                                   IRandomAccessIO** out) override {
+    if (!settings) return eInvalidArgument;
+    CacheSourceSettings frugal = *settings;
+    frugal.flags |= CacheSourceSettings::kLittleMemory;
+    return with_priority_->CreateCacheWithPriority(&frugal, backing, out);
+  }
+  result_t ShrinkUsedMemory() override {
+    const result_t result = manager_->ShrinkUsedMemory();
+    return Failed(result) ? result : blocks_->Shrink(0);
+  }
+
+ private:
+  const ObjectPtr<IMemoryCacheManager> manager_;
+  const ObjectPtr<IPriorityMemoryCacheManager> with_priority_;
+  const ObjectPtr<ICachedAllocator> blocks_;
+};
+
+}  // namespace
+
+ObjectPtr<IObject> MakeMemoryCache(const Host& host) {
+  ObjectPtr<IBlockAllocator> blocks;
+  ThrowIfFailed(host.Make<IBlockAllocatorsFactory>(CLSID_BlockAllocatorsFactory)
+                    ->Create({&kSpare, BlockAllocatorChoice::kCached, nullptr}, blocks.Ref()));
+  ObjectPtr<IMemoryCacheManager> manager;
+  ThrowIfFailed(host.Make<IMemoryCacheManagerFactory>(CLSID_MemoryCacheManagerFactory)
+                    ->Create(&kLimits, blocks.get(), manager.Ref()));
+  return ObjectPtr<IMemoryCacheManager>(MakeObject<MemoryCache>(std::move(manager), blocks.get()));
+}
+
+}  // namespace oxu::host
