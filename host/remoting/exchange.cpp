@@ -17,6 +17,11 @@ constexpr std::size_t kLargestBacklog = 2 * std::size_t{FrameHeader::kLargestBod
 // From here on, requests stay in the socket, where they hold up the peer.
 constexpr std::size_t kFullBacklog = kLargestBacklog / 8;
 
+// So long a request waits for a worker that the system has no thread for.
+constexpr std::chrono::seconds kPatience(5);
+
+constexpr std::uint32_t kLeastWorkers = 2;  // one to serve and one to read
+
 std::size_t MemoryOf(const Frame& frame) { return 2 * sizeof(frame) + frame.body.size(); }
 
 }  // namespace
@@ -38,7 +43,7 @@ Exchange::Exchange(FrameLink& link, FrameHandler& handler, std::uint32_t most_wo
 
 void Exchange::Start() {
   Lock lock(mutex_);
-  HaveIdleWorkers(2);  // one to serve and one to read, whatever threads there are later
+  HaveIdleWorkers(kLeastWorkers);  // whatever threads there are later
   if (workers_.empty()) ThrowCheckResultFailed(eInsufficientResources);
   // Frames may have come with the end of the handshake.
   if (!TakeTurn()) return;
@@ -69,7 +74,9 @@ void Exchange::WaitUntilClosed() {
 void Exchange::Join() {
   Lock lock(mutex_);
   std::vector<std::thread> workers = std::move(workers_);
+  std::thread last_left = std::move(last_left_);
   lock.unlock();
+  if (last_left.joinable()) last_left.join();
   for (std::thread& worker : workers) {
     if (worker.get_id() == std::this_thread::get_id()) {
       worker.detach();
@@ -127,13 +134,25 @@ result_t Exchange::Post(const FrameHeader& header, const remoting::Rope& body) {
 void Exchange::Work(Lock& lock) {
   while (!is_closed_) {
     const Step next = NextStep();
-    if (next == Step::kWatch) {
-      Watch(lock);
-    } else {
+    if (next != Step::kWatch) {
       Serve(lock, next == Step::kRefuse);
+    } else if (!Watch(lock) && idle_workers_ > kLeastWorkers && !is_closed_) {
+      return Leave(lock);
     }
   }
   WakeWorker();  // the next, to end as well
+  lock.unlock();
+  handler_.OnClosed();
+}
+
+// A thread can't wait for itself: the next one that leaves does, or Join.
+void Exchange::Leave(Lock& lock) {
+  const auto self = std::ranges::find(workers_, std::this_thread::get_id(), &std::thread::get_id);
+  std::thread former = std::exchange(last_left_, std::move(*self));
+  workers_.erase(self);
+  --idle_workers_;
+  lock.unlock();
+  if (former.joinable()) former.join();
 }
 
 // The peer may call back for each call that waits for it. If those had to wait as well, both ends
@@ -144,16 +163,19 @@ Exchange::Step Exchange::NextStep() {
   const std::size_t served = workers_.size() - idle_workers_;
   const std::size_t waiting = callers_.size();
   if (served < std::min(most_workers_ + waiting, most)) {
-    if (HaveIdleWorkers(2)) return Step::kServe;
-    // The system gives no more threads. This one may only wait for a call that ends by itself.
-    return served > waiting ? Step::kWatch : Step::kRefuse;
+    if (HaveIdleWorkers(kLeastWorkers)) return Step::kServe;
+    // The system gives no more threads. This one may wait for a call that ends by itself, but for
+    // those that wait for the peer only a while: it may be one of them that needs this one.
+    const bool has_waited =
+        Clock::now() - std::max(backlog_.front().since, last_served_) > kPatience;
+    return served > waiting || !has_waited ? Step::kWatch : Step::kRefuse;
   }
   return served == most && most_workers_ + waiting >= most ? Step::kRefuse : Step::kWatch;
 }
 
 void Exchange::Serve(Lock& lock, bool is_refused) {
   const bool was_full = IsFull();
-  Frame frame = std::move(backlog_.front());
+  Frame frame = std::move(backlog_.front().frame);
   backlog_.pop_front();
   backlog_size_ -= MemoryOf(frame);
   if (was_full && !IsFull() && !is_turn_taken_) SetWatched(true);
@@ -171,19 +193,24 @@ void Exchange::Serve(Lock& lock, bool is_refused) {
   frame = {};
   lock.lock();
   ++idle_workers_;
+  if (!is_refused) last_served_ = Clock::now();
 }
 
-void Exchange::Watch(Lock& lock) {
+bool Exchange::Watch(Lock& lock) {
+  // Milliseconds. While requests wait, the system may have a thread again.
+  const int limit = backlog_.empty() ? 5000 : 500;
   lock.unlock();
   epoll_event event{};
-  const bool is_readable =
-      epoll_wait(poller_.get(), &event, 1, -1) == 1 && event.data.fd == link_.socket();
+  const int ready = epoll_wait(poller_.get(), &event, 1, limit);
   lock.lock();
   // The event has ended the watch. If someone else has the turn, he will begin it anew; else
   // whoever serves enough of a full backlog.
-  if (!is_readable || IsFull() || std::exchange(is_turn_taken_, true)) return;
-  Read(lock, false);
-  GiveTurnBack();
+  const bool is_readable = ready == 1 && event.data.fd == link_.socket();
+  if (is_readable && !IsFull() && !std::exchange(is_turn_taken_, true)) {
+    Read(lock, false);
+    GiveTurnBack();
+  }
+  return ready != 0;
 }
 
 void Exchange::Read(Lock& lock, bool wait) {
@@ -216,7 +243,7 @@ bool Exchange::Deliver(Frame& frame) {
   }
   backlog_size_ += MemoryOf(frame);
   try {
-    backlog_.push_back(std::move(frame));
+    backlog_.push_back({std::move(frame), Clock::now()});
   } catch (const std::bad_alloc&) {
     return false;
   }
@@ -257,8 +284,6 @@ bool Exchange::HaveIdleWorkers(std::uint32_t count) {
       workers_.emplace_back([this, handler = ObjectPtr(&handler_)] {
         Lock lock(mutex_);
         Work(lock);
-        lock.unlock();
-        handler->OnClosed();
       });
     }
     return true;

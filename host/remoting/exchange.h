@@ -8,9 +8,10 @@
 //
 // Whoever has no more use for the turn hands it to the last of the callers that wait: its reply
 // comes first when callbacks nest. And one worker is always idle, to read whatever the others wait
-// for.
+// for. Of those that a burst of calls has left idle, two stay.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -54,6 +55,7 @@ class Exchange {
 
  private:
   using Lock = std::unique_lock<std::mutex>;
+  using Clock = std::chrono::steady_clock;
 
   struct Caller {
     std::uint32_t call;
@@ -65,13 +67,20 @@ class Exchange {
     std::condition_variable woken = {};
   };
 
+  struct Waiting {
+    Frame frame;
+    Clock::time_point since;
+  };
+
   enum class Step { kWatch, kServe, kRefuse };
 
   // All with the lock.
   void Work(Lock& lock);
+  void Leave(Lock& lock);
   Step NextStep();
   void Serve(Lock& lock, bool is_refused);
-  void Watch(Lock& lock);
+  // False when nothing has happened for long.
+  bool Watch(Lock& lock);
   void Read(Lock& lock, bool wait);
   bool Deliver(Frame& frame);
   bool IsFull() const;
@@ -97,10 +106,12 @@ class Exchange {
   bool is_turn_taken_ = false;
   std::uint32_t last_call_ = 0;
   std::vector<Caller*> callers_;
-  std::deque<Frame> backlog_;
+  std::deque<Waiting> backlog_;
   std::size_t backlog_size_ = 0;
   std::vector<std::thread> workers_;
   std::uint32_t idle_workers_ = 0;
+  Clock::time_point last_served_;  // a worker was free again
+  std::thread last_left_;          // has awaited the one before
 };
 
 }  // namespace oxu::host

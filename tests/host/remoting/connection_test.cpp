@@ -28,6 +28,8 @@
 
 #include "support/ca/test_ca.h"
 #include "support/child_process.h"
+#include "support/count_threads.h"
+#include "support/no_threads.h"
 #include "support/temporary_folder.h"
 #include "support/wait_for.h"
 
@@ -235,30 +237,56 @@ TEST_F(NestedCalls, AreRefusedBeyondTheLimit) {
 
 // The system may give the process no more of them long before the connection's own limit.
 TEST_F(NestedCalls, AreRefusedWithoutAThreadForThem) {
-  struct NoMoreThreads {
-    NoMoreThreads() {
-      pthread_attr_init(&usual);
-      pthread_getattr_default_np(&usual);
-      pthread_attr_t impossible;
-      pthread_attr_init(&impossible);
-      pthread_attr_setstacksize(&impossible, std::size_t{1} << 60);
-      EXPECT_EQ(pthread_setattr_default_np(&impossible), 0);
-      pthread_attr_destroy(&impossible);
-    }
-    ~NoMoreThreads() {
-      pthread_setattr_default_np(&usual);
-      pthread_attr_destroy(&usual);
-    }
-    pthread_attr_t usual;
-  };
   ConnectWith(64);
   {
-    const NoMoreThreads limit;
+    const NoThreads limit;
     EXPECT_EQ(Nest(1), sFalse);
     EXPECT_EQ(Nest(20), eTooManyCalls);
     EXPECT_EQ(Nest(1), sFalse);
   }
   EXPECT_EQ(Nest(20), sFalse);
+}
+
+// The only other worker may wait for its own callback.
+TEST_F(Connections, WithoutFurtherThreadsCallsWaitForEachOther) {
+  ConnectBoth();
+  const auto io = Remote<IRandomAccessIO>();
+  const auto subscription = Remote<IWlanEventsSubscription>();
+  const auto listener = MakeObject<Listener>();
+  pattern->on_flush = [&] { return events->First()->OnWlanEvent({}); };
+  listener->on_event = [] { return std::this_thread::sleep_for(1ms), sFalse; };
+  ASSERT_EQ(subscription->Subscribe(listener.get()), sOk);
+  std::latch begun(2);
+  std::atomic<bool> stops = false;
+  {
+    const std::jthread calls_back([&] {
+      begun.arrive_and_wait();
+      while (!stops) ASSERT_EQ(io->Flush(), sFalse);
+    });
+    const NoThreads limit;
+    begun.arrive_and_wait();
+    std::uint64_t size;
+    for (int count = 0; count < 300; ++count) EXPECT_EQ(io->GetSize(&size), sOk);
+    stops = true;
+  }
+  EXPECT_EQ(subscription->Unsubscribe(listener.get()), sOk);
+}
+
+TEST_F(Connections, WorkersOfABurstLeave) {
+  ConnectBoth();
+  constexpr int kCalls = 40;
+  const auto io = Remote<IRandomAccessIO>();
+  const int before = CountThreads();
+  for (int burst = 0; burst < 2; ++burst) {
+    std::latch served(kCalls);
+    pattern->on_flush = [&] { return served.arrive_and_wait(), sOk; };
+    {
+      std::vector<std::jthread> callers;
+      for (int count = 0; count < kCalls; ++count) callers.emplace_back([&] { io->Flush(); });
+    }
+    EXPECT_GE(CountThreads(), before + kCalls - 1);
+    EXPECT_TRUE(WaitFor([&] { return CountThreads() <= before; }));
+  }
 }
 
 // Else a release would hold up the next call until the peer's acknowledgement.
