@@ -1,5 +1,6 @@
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <utmp.h>
@@ -11,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include "oxu/serialization/registry_storage/registry_storage_factory.h"
+#include "platform/accounts/directory_search.h"
 #include "security_services/principal_provider_impl.h"
 #include "security_services/profile_enumerator_impl.h"
 #include "support/temporary_folder.h"
@@ -294,6 +296,21 @@ struct FakeDomain final : AccountDirectory {
   FakeSearch search;
   std::string filter;
 };
+
+// It would wait there for ever.
+TEST(DirectorySearch, ReadsNothingInTheWorkingFolder) {
+  const TemporaryFolder folder;
+  ASSERT_EQ(mkfifo((folder.path() / "ldaprc").c_str(), 0600), 0);
+  const auto search = [&folder] {
+    alarm(60);
+    fs::current_path(folder.path());
+    std::unique_ptr<platform::DirectorySearch> found;
+    const bool fails =
+        platform::SearchLdapDirectory("localhost", "(cn=*)", &found) != platform::kNoError;
+    _exit(fails && fs::current_path() == folder.path() ? 0 : 1);
+  };
+  EXPECT_EXIT(search(), testing::ExitedWithCode(0), "");
+}
 
 TEST(DirectoryEnumerator, MakesPrincipalsOfRows) {
   const auto bytes = Sid{5, {21, 1, 1}}.ToBytes();

@@ -1,19 +1,17 @@
 #include "platform/accounts/account_tools.h"
 
 #include <fcntl.h>
-#include <sched.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstddef>
-#include <memory>
 #include <vector>
 
 #include <oxu/runtime/text/ascii.h>
 
+#include "platform/accounts/stand_in.h"
 #include "platform/errors/native_error.h"
 #include "platform/files/file.h"
 #include "platform/process/identity.h"
@@ -55,21 +53,13 @@ class Spawner {
     // ended. A child without a signal for its end is none that it sees, but to run another program
     // would give it one. So it only waits for the tool, in this thread's stead and memory, and with
     // its files, so that what the host closes meanwhile is closed.
-    constexpr std::size_t kStackSize = 256 << 10;
-    const auto stack = std::make_unique<std::max_align_t[]>(kStackSize / sizeof(std::max_align_t));
-    sigset_t former;
-    pthread_sigmask(SIG_SETMASK, &all, &former);  // the host's handlers are not for that child
-    const pid_t child = clone(StartAndWait, stack.get() + kStackSize / sizeof(std::max_align_t),
-                              CLONE_VM | CLONE_VFORK | CLONE_FILES, this);
-    const int failure = child < 0 ? errno : failure_;
-    pthread_sigmask(SIG_SETMASK, &former, nullptr);
-    if (child >= 0) RetryInterrupted([&] { return waitpid(child, nullptr, __WALL); });
+    const int failure = RunInStandIn(StartAndWait, this);
     *status = status_;
-    return failure;
+    return failure ? failure : failure_;
   }
 
  private:
-  static int StartAndWait(void* spawner) {
+  static void StartAndWait(void* spawner) {
     auto& self = *static_cast<Spawner*>(spawner);
     const char* variables[] = {"PATH=/usr/sbin:/usr/bin:/sbin:/bin", "LC_ALL=C", nullptr};
     pid_t tool;
@@ -78,7 +68,6 @@ class Spawner {
     const bool ended =
         !failure && RetryInterrupted([&] { return waitpid(tool, &self.status_, 0); }) == tool;
     self.failure_ = failure || ended ? failure : errno;
-    return 0;
   }
 
   char** arguments_ = nullptr;

@@ -2,14 +2,18 @@
 
 #include <ldap.h>
 #include <sasl/sasl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <deque>
+#include <mutex>
 #include <vector>
 
 #include <oxu/runtime/text/string_view.h>
 
 #include "platform/accounts/account_directory.h"
+#include "platform/accounts/stand_in.h"
+#include "platform/errors/native_error.h"
 #include "platform/errors/write_signals.h"
 
 namespace oxu::platform {
@@ -76,11 +80,30 @@ int AnswerNothing(LDAP*, unsigned, void*, void* questions) {
   return LDAP_SUCCESS;
 }
 
+// At its first use the library reads its settings, and also looks for some in the working folder,
+// where anybody may have left something. So that use happens in another folder, which never has
+// any.
+Error ReadSettings() {
+  static std::mutex mutex;
+  static int error = -1;  // none, once they are read
+  const std::lock_guard guard(mutex);
+  if (error == 0) return kNoError;
+  const int failure = RunInStandIn(
+      [](void*) {
+        int version;
+        error = chdir("/proc") != 0 ? errno : 0;
+        if (error == 0) ldap_get_option(nullptr, LDAP_OPT_PROTOCOL_VERSION, &version);
+      },
+      nullptr);
+  return TranslateErrno(failure ? failure : error);
+}
+
 class LdapSearch final : public DirectorySearch {
  public:
   explicit LdapSearch(const char* filter) : filter_(filter) {}
 
   Error Start(const std::string& host) {
+    if (const Error error = ReadSettings()) return error;
     const WriteSignalsHeld signals;
     if (const Error error = Bind(host)) return error;
     if (const Error error = FindBase()) return error;

@@ -1,0 +1,42 @@
+#include "platform/accounts/stand_in.h"
+
+#include <sched.h>
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <cstddef>
+#include <memory>
+
+#include "platform/errors/native_error.h"
+
+namespace oxu::platform {
+namespace {
+
+struct Work {
+  void (*work)(void*);
+  void* argument;
+};
+
+}  // namespace
+
+int RunInStandIn(void (*work)(void*), void* argument) {
+  constexpr std::size_t kStackSize = (1 << 20) / sizeof(std::max_align_t);
+  const std::unique_ptr<std::max_align_t[]> stack(new std::max_align_t[kStackSize]);
+  const auto run = [](void* given) {
+    const auto& own = *static_cast<const Work*>(given);
+    own.work(own.argument);
+    return 0;
+  };
+  Work given{work, argument};
+  sigset_t all, former;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &former);  // the host's handlers are not for that child
+  const pid_t child =
+      clone(run, stack.get() + kStackSize, CLONE_VM | CLONE_VFORK | CLONE_FILES, &given);
+  const int failure = child < 0 ? errno : 0;
+  pthread_sigmask(SIG_SETMASK, &former, nullptr);
+  if (child >= 0) RetryInterrupted([&] { return waitpid(child, nullptr, __WALL); });
+  return failure;
+}
+
+}  // namespace oxu::platform
