@@ -73,6 +73,22 @@ TEST(Thread, LeavesTheSignalsOfTheProcessToTheHost) {
   EXPECT_FALSE(sigismember(&mask, SIGTERM));
 }
 
+TEST(Thread, AProcessThatItForksTakesSignals) {
+  int status = 0;
+  Thread thread;
+  const auto fork_and_end = [&] {
+    const pid_t child = fork();
+    if (child == 0) {
+      raise(SIGTERM);
+      _exit(0);
+    }
+    waitpid(child, &status, 0);
+  };
+  ASSERT_EQ(thread.Start(fork_and_end), kNoError);
+  thread.Join();
+  EXPECT_TRUE(WIFSIGNALED(status));
+}
+
 TEST(Thread, NameIsCutBetweenCharacters) {
   constexpr struct {
     std::string_view given;

@@ -7,6 +7,19 @@
 // Every operation may be called from any thread, and a pool may be released for the last time on
 // any. Who would wait for itself is refused with eInvalidState: a task that waits for its own end,
 // and a thread of a pool that waits for all of the pool's tasks or for its end.
+//
+// All threads of the module leave the process's signals to the host's own: they block them. A
+// program inherits that from the thread that starts it, and SIGTERM would not end it. So a task or
+// a callback that uses `system`, `popen`, `posix_spawn` or `vfork` lets the signals through
+// meanwhile; `fork` does so in the child by itself:
+//
+//   sigset_t none, former;
+//   sigemptyset(&none);
+//   pthread_sigmask(SIG_SETMASK, &none, &former);
+//   const int status = std::system("backup --nightly");
+//   pthread_sigmask(SIG_SETMASK, &former, nullptr);
+//
+// With POSIX_SPAWN_SETSIGMASK and an empty mask, `posix_spawn` needs none of that.
 #pragma once
 
 #include <cstdint>

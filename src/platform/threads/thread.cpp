@@ -22,10 +22,19 @@ namespace {
 constexpr int kOneThread = 1;  // whose I/O priority is meant
 
 thread_local std::uint32_t current_id = 0;
+thread_local bool blocks_signals = false;
+
+// The one thread of a forked process has a new id, and nobody to leave signals to.
+void BecomeOnlyThread() {
+  current_id = 0;
+  if (!std::exchange(blocks_signals, false)) return;
+  sigset_t none;
+  sigemptyset(&none);
+  pthread_sigmask(SIG_SETMASK, &none, nullptr);
+}
 
 std::uint32_t AskForThreadId() {
-  // The one thread of a forked process has a new id.
-  static const int registered = pthread_atfork(nullptr, nullptr, [] { current_id = 0; });
+  static const int registered = pthread_atfork(nullptr, nullptr, BecomeOnlyThread);
   (void)registered;
   return static_cast<std::uint32_t>(gettid());
 }
@@ -62,6 +71,7 @@ void* Thread::Main(void* start) {
       state.ended.Set();
     }
   } end{state};
+  blocks_signals = true;
   RiseFromTheLowest(state.of_creator);
   state.id = CurrentThreadId();
   state.id.notify_all();

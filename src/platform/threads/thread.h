@@ -13,7 +13,8 @@
 namespace oxu::platform {
 
 // Holds one running thread, or none. Signals sent to the process never run on these threads: they
-// are left to the host's own.
+// are left to the host's own. A process forked by one takes them again; what is started otherwise
+// inherits the block.
 class Thread {
  public:
   Thread() = default;
