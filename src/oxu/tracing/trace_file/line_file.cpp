@@ -10,6 +10,7 @@ result_t LineFile::Open(filesystem::File file) {
   const result_t result = RestoreText(file, &size_);
   lines_size_ = size_;
   file_ = std::move(file);
+  lock_.Begin(file_.system());
   return result;
 }
 

@@ -7,6 +7,7 @@
 #include <oxu/runtime/result.h>
 
 #include "oxu/runtime/file/file.h"
+#include "platform/files/own_lock.h"
 
 namespace oxu {
 
@@ -24,6 +25,7 @@ class LineFile {
 
  private:
   filesystem::File file_;
+  platform::OwnLock lock_;
   std::uint64_t size_ = 0;
   std::uint64_t lines_size_ = 0;  // up to the end of the last whole line
   result_t lost_ = sOk;           // why the line whose rest comes next is not in the file

@@ -29,6 +29,7 @@ result_t MappedText::Open(filesystem::File file) {
     return Win32ErrorToResult(error);
   }
   file_ = std::move(file);
+  lock_.Begin(file_.system());
   size_ = size;
   near_end_ = end - kStep / 2;
   return sOk;
@@ -135,6 +136,7 @@ void MappedText::Close(std::string_view last) {
   }
   view_.Unmap();
   file_.SetSize(size());
+  lock_.End();
   file_.Close();
 }
 

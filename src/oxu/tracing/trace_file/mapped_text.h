@@ -15,6 +15,7 @@
 #include "oxu/runtime/file/file.h"
 #include "oxu/tracing/trace_channel/line_lock.h"
 #include "platform/files/mapped_view.h"
+#include "platform/files/own_lock.h"
 
 namespace oxu {
 
@@ -64,6 +65,7 @@ class MappedText {
 
   std::mutex extending_;  // for who uses the file or replaces the view
   filesystem::File file_;
+  platform::OwnLock lock_;
 
   LineLock view_lock_;  // shared by who writes to the view; alone to replace it
   platform::MappedView view_;

@@ -1,6 +1,7 @@
 // What both channels to single files promise, and each by itself.
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
@@ -89,6 +90,25 @@ TYPED_TEST(FileChannelTest, ContinuesAndKeepsOtherWritersOut) {
   EXPECT_EQ(this->factory_->Create(nullptr, channel.Ref()), eInvalidArgument);
   EXPECT_EQ(this->factory_->Create(this->folder_.Name("none/a.log").c_str(), channel.Ref()),
             ePathNotFound);
+}
+
+// A program that is started again finds its file free, though a child of the former one lives on.
+TYPED_TEST(FileChannelTest, AForkedChildKeepsNobodyOut) {
+  auto channel = this->Open(this->path_);
+  int open_until_the_end[2];
+  ASSERT_EQ(pipe(open_until_the_end), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    char end;
+    close(open_until_the_end[1]);
+    _exit(static_cast<int>(read(open_until_the_end[0], &end, 1)));
+  }
+  ObjectPtr<ITraceChannel> second;
+  EXPECT_EQ(this->factory_->Create(this->path_.c_str(), second.Ref()), eSharingViolation);
+  channel.reset();
+  channel = this->Open(this->path_);
+  for (const int end : open_until_the_end) close(end);
+  waitpid(child, nullptr, 0);
 }
 
 TYPED_TEST(FileChannelTest, SharedFileFollowsNoLink) {
