@@ -19,6 +19,14 @@ constinit thread_local bool tearing_down = false;
 
 constexpr std::uint32_t kPatienceAtExit = 5000;  // milliseconds
 
+// That dies on another thread.
+struct Owner {
+  void* object;
+  void (*destroy)(void*);
+  const IServiceLocator* root;  // of the host whose end waits for it; null when all do
+  LiveObject alive = {};
+};
+
 // Threads that end by themselves. Each is joined when a later one comes, by WaitForTeardowns, or at
 // the end of the process.
 class EndingThreads {
@@ -30,14 +38,9 @@ class EndingThreads {
   }
 
   // Both raise std::bad_alloc before they have done anything.
-  template <class Procedure>
-  platform::Error Start(const Procedure& procedure, const IServiceLocator* root) {
-    platform::Thread thread;
+  void Add(std::shared_ptr<const Owner> owner) {
     const std::lock_guard guard(mutex_);
-    MakeRoom();
-    const platform::Error error = thread.Start(procedure);
-    if (error == platform::kNoError) threads_.push_back({std::move(thread), root});
-    return error;
+    waiting_.push_back(std::move(owner));
   }
   void Add(platform::Thread&& thread) {
     const std::lock_guard guard(mutex_);
@@ -45,16 +48,39 @@ class EndingThreads {
     threads_.push_back({std::move(thread), nullptr});
   }
 
+  // Gives the owners their threads. False when the system has too few.
+  bool StartWaiting() noexcept try {
+    const std::lock_guard guard(mutex_);
+    for (; !waiting_.empty(); waiting_.pop_back()) {
+      MakeRoom();
+      platform::Thread thread;
+      const auto die = [owner = waiting_.back()] {
+        tearing_down = true;
+        owner->destroy(owner->object);
+      };
+      if (thread.Start(die) != platform::kNoError) return false;
+      threads_.push_back({std::move(thread), waiting_.back()->root});
+    }
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+
   // Gives up when a thread takes longer than that.
   void AwaitAll(const IServiceLocator* root, std::uint32_t milliseconds = platform::kForever) {
     if (on_module_thread || tearing_down) return;
+    while (!StartWaiting() && milliseconds == platform::kForever) {
+      const std::shared_ptr<const Owner> owner = TakeWaiting(root);
+      if (!owner) break;
+      owner->destroy(owner->object);
+    }
     for (;;) {
       std::shared_ptr<platform::Waitable> end;
       {
         const std::lock_guard guard(mutex_);
         JoinEnded();
         const auto awaited = std::ranges::find_if(threads_, [root](const Ending& ending) {
-          return !IsThisThread(ending) && (!root || !ending.root || ending.root == root);
+          return !IsThisThread(ending) && Concerns(ending.root, root);
         });
         if (awaited == threads_.end()) return;
         end = awaited->thread.end();
@@ -66,8 +92,21 @@ class EndingThreads {
  private:
   struct Ending {
     platform::Thread thread;
-    const IServiceLocator* root;  // of the host whose end waits for it; null when all do
+    const IServiceLocator* root;  // as of its owner
   };
+
+  static bool Concerns(const IServiceLocator* own, const IServiceLocator* ending) {
+    return !ending || !own || own == ending;
+  }
+  std::shared_ptr<const Owner> TakeWaiting(const IServiceLocator* root) {
+    const std::lock_guard guard(mutex_);
+    const auto found = std::ranges::find_if(
+        waiting_, [root](const auto& owner) { return Concerns(owner->root, root); });
+    if (found == waiting_.end()) return nullptr;
+    const std::shared_ptr<const Owner> owner = std::move(*found);
+    waiting_.erase(found);
+    return owner;
+  }
 
   static bool IsThisThread(const Ending& ending) {
     return ending.thread.id() == platform::CurrentThreadId();
@@ -85,6 +124,7 @@ class EndingThreads {
 
   std::mutex mutex_;
   std::vector<Ending> threads_;
+  std::vector<std::shared_ptr<const Owner>> waiting_;  // for a thread
 };
 
 // A locator that can be shut down waits for its own. Others may only pass on what a root answers.
@@ -97,18 +137,19 @@ const IServiceLocator* AsRoot(IServiceLocator* locator) {
 
 void TearDown(void* object, void (*destroy)(void*), IServiceLocator* locator) noexcept {
   if (!on_module_thread) return destroy(object);
-  const IServiceLocator* const root = AsRoot(locator);
-  const auto teardown = [object, destroy] {
-    const LiveObject alive;
-    tearing_down = true;
-    destroy(object);
-  };
+  EndingThreads& threads = EndingThreads::Get();
   for (;;) {
     try {
-      if (EndingThreads::Get().Start(teardown, root) == platform::kNoError) return;
+      threads.Add(std::shared_ptr<const Owner>(new Owner{object, destroy, AsRoot(locator)}));
+      break;
     } catch (const std::bad_alloc&) {
+      platform::SleepFor(10);
     }
-    platform::SleepFor(10);  // until the system has a thread to give
+  }
+  // The system may have a thread in a moment, but perhaps only when this one has ended. Then the
+  // next teardown sees to this one too, or whoever waits for all.
+  for (int attempt = 0; attempt < 100 && !threads.StartWaiting(); ++attempt) {
+    platform::SleepFor(10);
   }
 }
 

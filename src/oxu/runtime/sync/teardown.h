@@ -10,7 +10,7 @@
 //
 // After such a release the owner may live on for a while: what has to be free at once, like a file
 // lock, is given up by an operation of its own. The module counts the owner as a living object
-// until it is gone.
+// until it is gone. When the system has no thread for it, that may take until the host ends.
 #pragma once
 
 #include <memory>

@@ -169,23 +169,21 @@ TEST(Teardown, AForkedProcessWaitsForNoThreadOfItsParent) {
   EXPECT_NE(died_on, 0u);
 }
 
-TEST(Teardown, WaitsForAThreadWhenTheSystemHasNone) {
+// The threads that there are may all be letting go of something.
+TEST(Teardown, HoldsNobodyUpWhenTheSystemHasNoThread) {
   std::atomic<std::uint32_t> died_on = 0;
-  std::atomic<std::uint32_t> releasing = 0;
+  std::atomic<bool> released = false;
   ObjectPtr<Worker> worker = NewWorker(died_on);
   Worker* const unheld = worker.get();
-  {
-    const NoThreads none;
-    unheld->Do([&, own = std::move(worker)]() mutable {
-      releasing = platform::CurrentThreadId();
-      own.reset();
-    });
-    WaitFor([&] { return releasing != 0; });
-    WaitUntilAsleep(releasing);
-    EXPECT_EQ(died_on, 0u);
-  }
-  WaitFor([&] { return died_on != 0; });
+  const NoThreads none;
+  unheld->Do([&, own = std::move(worker)]() mutable {
+    own.reset();
+    released = true;
+  });
+  WaitFor([&] { return released.load(); });
+  EXPECT_EQ(died_on, 0u);
   WaitForTeardowns();
+  EXPECT_EQ(died_on, platform::CurrentThreadId());
 }
 
 }  // namespace
