@@ -76,9 +76,11 @@ result_t KeyValueService::Run(Operation operation) {
 template <class Operation>
 result_t KeyValueService::Write(Operation operation) {
   using Clock = std::chrono::steady_clock;
-  if (Clock::now() < busy_until_) return eUnspecified;
+  if (Clock::now() < busy_until_) return storage_ ? eUnspecified : eNotFound;
+  // The thread that came first may have acted for a client, who must not open the file.
+  if (!storage_) Open();
   const result_t result = Run(operation);
-  if (result == eUnexpected || result == eUnspecified) {
+  if (!storage_ || result == eUnexpected || result == eUnspecified) {
     busy_until_ = Clock::now() + std::chrono::minutes(1);
   }
   return result;

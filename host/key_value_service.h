@@ -40,7 +40,7 @@ class KeyValueService : public Implements<IKeyValueStorage> {
   const std::filesystem::path path_;
 
   std::mutex mutex_;
-  ObjectPtr<data_storage::IKeyValueStorage> storage_;  // null when there can be no file
+  ObjectPtr<data_storage::IKeyValueStorage> storage_;  // null while there can be no file
   std::uint64_t file_id_ = 0;
   std::chrono::steady_clock::time_point busy_until_;             // nothing is written before
   std::map<std::string, std::optional<std::string>> unwritten_;  // without a text: deleted

@@ -115,6 +115,19 @@ TEST(KeyValueService, KeepsInMemoryWhatItCantWrite) {
   EXPECT_EQ(values.Get("a"), "");
 }
 
+// As when the first to ask acts for a client, who may not open the file.
+TEST(KeyValueService, OpensTheFileOnceThatIsPossible) {
+  const TemporaryFolder folder;
+  create_directories(folder.path() / "services.kvdb" / "in the way");
+  {
+    KeyValues values(folder.path());
+    EXPECT_EQ(values.Get("a"), "");
+    remove_all(folder.path() / "services.kvdb");
+    EXPECT_EQ(values.Set("a", "1"), sOk);
+  }
+  EXPECT_EQ(KeyValues(folder.path()).Get("a"), "1");
+}
+
 // A write waits for ten seconds.
 TEST(KeyValueService, WaitsOnceForAProcessThatLocksTheFile) {
   const TemporaryFolder folder;
