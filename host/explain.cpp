@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <utility>
 
+#include <oxu/host/remoting/connection.h>
 #include <oxu/network_services/http/http_errors.h>
 
 namespace oxu::host {
@@ -23,7 +24,13 @@ std::string Explain(result_t result) {
       {eSslConnectError, "the TLS handshake has failed"},
       {eInvalidPeerCertificate, "the certificate could not be verified"},
       {eProxyConnectNoAuth, "the proxy wants other credentials"},
-      {eUnexpectedNetworkError, "the connection has broken"}};
+      {eUnexpectedNetworkError, "the connection has broken"},
+      {remoting::eSessionClosed, "the connection to the other process has ended"},
+      {remoting::eSendFailed, "the call could not be sent to the other process"},
+      {remoting::eUnreadableMessage, "the other process has sent an unreadable message"},
+      {remoting::eTlsFailure, "the TLS session with the other process has failed"},
+      {remoting::ePeerNotVerified, "the other process could not be verified"},
+      {eTooManyCalls, "the other process serves too many calls"}};
   for (const auto& [code, words] : kWords) {
     if (code == result) return words;
   }
