@@ -1,5 +1,5 @@
 // Resolving host names: over UDP with the system's servers or the caller's, over HTTPS, or through
-// the system.
+// the system. Over UDP the next server is asked when the former fails or is silent for a second.
 //
 // Every operation may be called from any thread. Those that block answer eInvalidState on the
 // client's own thread, where they would wait for ever. A name without addresses and a time-out are

@@ -44,6 +44,7 @@ class ProxyMultiDohClient {
   // servers, and when the time is over.
   oxu::Step<DnsResolveResult> Resolve(const oxu::string_t& host, std::uint32_t cache_mode,
                                       oxu::CancellationToken token, TimeLimit timeout);
+  void ForgetAnswers() { cache_->ClearCache(); }
 
  private:
   oxu::Step<DnsResolveResult> AskAll(const oxu::string_t& host, oxu::CancellationToken token);

@@ -78,6 +78,7 @@ Step<bool> AsyncHostResolverConfigLogic::IsBlockingDetected(CancellationToken to
   Guarded(parts_.tracer, kConfigLogicTag, [&] { parts_.watcher->GetDnsServers(); });
   const std::uint32_t network = parts_.udp->networks();
   const bool moved = std::exchange(verdict_network_, network) != network;
+  if (moved && alternative_) alternative_->ForgetAnswers();
   if (moved || now_() >= verdict_expires_) verdict_ = RunCheck();
   const Task<bool> verdict = UntilStopped(verdict_, token);
   co_return co_await verdict;

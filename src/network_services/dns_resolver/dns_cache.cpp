@@ -45,6 +45,7 @@ result_t DnsCache::InternalResolve(DnsCacheTable<Kind>& table, const typename Ki
       << "dnscache\tInternalResolve FindEntryOrInsertTemporary with temporary TTL=" << lifetime;
 
   return Guarded(tracer(), nullptr, [&] {
+    if (moves_.Take()) ClearCache();
     const auto key = MakeKey<Kind>(text, request);
     result_t result = table.FindEntryOrInsertTemporary(key, request.maxResults, lifetime, results);
     TraceOutcome(result);

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "network_services/dns_resolver/dns_cache_table.h"
+#include "network_services/network_info/network_moves.h"
 #include "oxu/runtime/object/object.h"
 
 namespace network_services::dns_resolver {
@@ -12,7 +13,8 @@ class DnsCache : public oxu::ObjectBase,
                  public oxu::Implements<IDnsCache, IDnsCacheSettingsSetter, IDnsCacheSettings,
                                         IDnsResolutionSink> {
  public:
-  explicit DnsCache(oxu::IServiceLocator* locator) : ObjectBase(locator) {}
+  explicit DnsCache(oxu::IServiceLocator* locator)
+      : ObjectBase(locator), moves_(locator, tracer()) {}
 
   oxu::result_t CreateCachingForwardResolver(IDnsForwardResolver* resolver,
                                              IDnsForwardResolver** out) override;
@@ -49,6 +51,7 @@ class DnsCache : public oxu::ObjectBase,
   void TraceOutcome(oxu::result_t result) const;
   DnsCacheSettings CurrentSettings();
 
+  NetworkMoves moves_;
   std::mutex settings_mutex_;
   DnsCacheSettings settings_;
   DnsCacheTable<Forward> forward_;

@@ -16,7 +16,7 @@ namespace network_services::dns_resolver {
 inline constexpr oxu::FactoryClass CLSID_DnsForwardResolver{0xF092C894};
 inline constexpr oxu::FactoryClass CLSID_DnsReverseLookuper{0xE8E3BD9C};
 
-// Answers IDnsCache, both interfaces of its settings, and IDnsResolutionSink.
+// Answers IDnsCache, its settings' interfaces and IDnsResolutionSink. Empty in another network.
 inline constexpr oxu::FactoryClass CLSID_DnsCache{0x89A14D89};
 
 // A new IDnsForwardResolver or IDnsReverseLookuper, whichever is asked for, behind the locator's

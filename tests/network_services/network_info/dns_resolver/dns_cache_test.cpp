@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/network_namespace.h"
 #include "support/test_services.h"
 #include "support/wait_for.h"
 
@@ -79,6 +80,19 @@ TEST_F(DnsCacheTest, RemembersAnswersAndFailuresUntilCleared) {
   EXPECT_EQ(fake_->queries, 2);
   EXPECT_EQ(cache_->ClearCache(), sOk);
   EXPECT_TRUE(Queries(u"a"));
+}
+
+TEST_F(DnsCacheTest, ForgetsWhatAnotherNetworkHasAnswered) {
+  const NetworkNamespace network;
+  if (!network.entered()) GTEST_SKIP() << "No right to make a network namespace";
+  network.AddLink("t0");
+  const auto cache = Object<DnsCache>::New(services_.locator.get());
+  Forward::Results addresses;
+  EXPECT_EQ(cache->LookupForward(u"a", nullptr, &addresses), eNotMatched);
+  cache->ForwardSucceeded(u"a", nullptr, {"192.0.2.9"});
+  EXPECT_EQ(cache->LookupForward(u"a", nullptr, &addresses), sOk);
+  network.Ip("addr add 192.0.2.5/24 dev t0");
+  EXPECT_EQ(cache->LookupForward(u"a", nullptr, &addresses), eNotMatched);
 }
 
 TEST_F(DnsCacheTest, AnswersAndFailuresHaveLifetimesOfTheirOwn) {
