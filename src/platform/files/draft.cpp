@@ -24,6 +24,9 @@ constexpr char kOpenFiles[] = "/proc/self/fd/";
 // The writer holds a lock on a byte beyond any content, by which others know that it is alive.
 constexpr std::uint64_t kLivingByte = std::uint64_t{1} << 62;
 
+// How many processes can save a file at once under names that others find.
+constexpr std::uint64_t kPlaces = 8;
+
 std::string NameOf(std::uint64_t number) {
   char name[32];
   std::snprintf(name, sizeof name, ".oxu-%016" PRIx64 ".draft", number);
@@ -32,11 +35,8 @@ std::string NameOf(std::uint64_t number) {
 
 }  // namespace
 
-Draft::Draft(int folder, const std::string& target)
-    : folder_(folder), target_(target), name_(NameOf(Crc32Of(target))) {}
-
 Draft::~Draft() {
-  if (is_named_) unlinkat(folder_, name_.c_str(), 0);
+  if (!name_.empty()) unlinkat(folder_, name_.c_str(), 0);
 }
 
 Error Draft::Create() {
@@ -50,14 +50,14 @@ Error Draft::Create() {
 
 Error Draft::Publish() {
   if (const Error error = file_.Flush()) return error;
-  if (!is_named_) {
+  if (name_.empty()) {
     if (const Error error = TakeName()) return error;
   }
   if (const Error error =
           RenameFileAt(folder_, name_.c_str(), target_.c_str(), Existing::kReplace)) {
     return error;
   }
-  is_named_ = false;
+  name_.clear();
   File folder(openat(folder_, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder.is_open()) {
     if (const Error error = folder.Flush(); error != kInvalidParameter) return error;
@@ -67,45 +67,47 @@ Error Draft::Publish() {
 }
 
 Error Draft::TakeName() {
-  Error error = TryName();
-  if (error == kAlreadyExists && RemoveLeft()) error = TryName();
-  if (error == kAlreadyExists) {  // another process saves the same file
-    std::uint64_t unique;
-    RandomBytes(&unique, sizeof unique);
-    name_ = NameOf(unique);
-    error = TryName();
+  Error error = kAlreadyExists;
+  for (std::uint64_t place = 0; place < kPlaces; ++place) {
+    const std::string name = NameOf(place << 32 | Crc32Of(target_));
+    RemoveLeft(name);
+    if (error == kAlreadyExists) error = TryName(name);
   }
-  is_named_ = !error;
-  return error;
+  if (error != kAlreadyExists) return error;
+  std::uint64_t unique;
+  RandomBytes(&unique, sizeof unique);
+  return TryName(NameOf(unique));
 }
 
-Error Draft::TryName() {
+Error Draft::TryName(const std::string& name) {
   if (file_.is_open()) {
     const std::string open_file = kOpenFiles + std::to_string(file_.descriptor());
-    const int linked =
-        linkat(AT_FDCWD, open_file.c_str(), folder_, name_.c_str(), AT_SYMLINK_FOLLOW);
-    return linked == 0 ? kNoError : LastError().number();
+    if (linkat(AT_FDCWD, open_file.c_str(), folder_, name.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+      return LastError().number();
+    }
+  } else {
+    File made(openat(folder_, name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600));
+    if (!made.is_open()) return LastError().number();
+    // Until it is locked it may pass for a left one. Where there are no locks, none does.
+    const Error error = made.LockRange(kLivingByte, 1, File::Lock::kExclusive, false);
+    if (error == kLockViolation || !IsNamed(made, name)) return kAlreadyExists;
+    file_ = std::move(made);
   }
-  File made(openat(folder_, name_.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600));
-  if (!made.is_open()) return LastError().number();
-  // Until it is locked it may pass for a left one. Where there are no locks, none does.
-  const Error error = made.LockRange(kLivingByte, 1, File::Lock::kExclusive, false);
-  if (error == kLockViolation || !IsNamed(made)) return kAlreadyExists;
-  file_ = std::move(made);
+  name_ = name;
   return kNoError;
 }
 
-// Whether the name was that of a draft whose process had died.
-bool Draft::RemoveLeft() const {
-  File left(openat(folder_, name_.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  return left.is_open() &&
-         left.LockRange(kLivingByte, 1, File::Lock::kExclusive, false) == kNoError &&
-         IsNamed(left) && unlinkat(folder_, name_.c_str(), 0) == 0;
+void Draft::RemoveLeft(const std::string& name) const {
+  File left(openat(folder_, name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (left.is_open() && left.LockRange(kLivingByte, 1, File::Lock::kExclusive, false) == kNoError &&
+      IsNamed(left, name)) {
+    unlinkat(folder_, name.c_str(), 0);
+  }
 }
 
-bool Draft::IsNamed(const File& file) const {
+bool Draft::IsNamed(const File& file, const std::string& name) const {
   struct stat opened;
-  return fstat(file.descriptor(), &opened) == 0 && StillNamed(folder_, name_.c_str(), opened);
+  return fstat(file.descriptor(), &opened) == 0 && StillNamed(folder_, name.c_str(), opened);
 }
 
 }  // namespace oxu::platform

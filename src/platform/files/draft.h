@@ -9,13 +9,13 @@
 
 namespace oxu::platform {
 
-// It has no name until it is whole, where the file system allows that. All drafts for one file bear
-// the same name, one after the other: so what a process leaves that dies is found by the next one,
-// without a look at the other files of the folder.
+// It has no name until it is whole, where the file system allows that. All drafts for one file have
+// the same few names: so the next one finds and removes what a process left that died, without a
+// look at the other files of the folder.
 class Draft {
  public:
   // For the file `target` of an open folder.
-  Draft(int folder, const std::string& target);
+  Draft(int folder, const std::string& target) : folder_(folder), target_(target) {}
   Draft(const Draft&) = delete;
   Draft& operator=(const Draft&) = delete;
   // Removes what hasn't been published.
@@ -31,14 +31,15 @@ class Draft {
 
  private:
   Error TakeName();
-  Error TryName();
-  bool RemoveLeft() const;
-  bool IsNamed(const File& file) const;
+  // kAlreadyExists when another draft has it.
+  Error TryName(const std::string& name);
+  // One whose process has died.
+  void RemoveLeft(const std::string& name) const;
+  bool IsNamed(const File& file, const std::string& name) const;
 
   const int folder_;
   const std::string& target_;
-  std::string name_;
-  bool is_named_ = false;
+  std::string name_;  // empty while it has none
   File file_;
 };
 
