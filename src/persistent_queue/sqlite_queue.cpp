@@ -69,7 +69,8 @@ Statement SqliteQueue::Prepare(Query query) {
       {"SELECT size FROM QueueInfoTable" + of_queue, kSelectFailed},
       {"UPDATE " + table + " SET isRead = 0 WHERE rowid = ?", kUpdateFailed},
       {"DELETE FROM " + table + " WHERE rowid = ?", "Failed to prepare DELETE statement"},
-      {"UPDATE \"first unread\" SET id = ?" + of_queue, kUpdateFailed},
+      // To look past a few taken messages costs less than to write.
+      {"UPDATE \"first unread\" SET id = ?1" + of_queue + " AND id < ?1 - 16", kUpdateFailed},
   };
   return connection_->Prepare(queries[query].first, queries[query].second);
 }
@@ -105,8 +106,7 @@ result_t SqliteQueue::Push(const Message& message) {
   if (message.empty()) return sFalse;
   return Dispatched(tracer(), "Push", [&] {
     ScopedTransaction transaction(*connection_);
-    const std::uint64_t size = StoredSize() + message.size();
-    if (size_limit_ != 0 && size > size_limit_) return eOutOfSpace;
+    if (size_limit_ != 0 && StoredSize() + message.size() > size_limit_) return eOutOfSpace;
     Run(kInsert, byte_range_t(message), "Failed to bind blob",
         "Failed to execute INSERT statement");
     Run(kIncreaseSize, static_cast<std::int64_t>(message.size()), "Failed to bind int",

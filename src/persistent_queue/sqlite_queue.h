@@ -18,7 +18,8 @@ namespace persistent_queue {
 // - "last ids" has the highest id whose message has gone. A new message gets a higher one, or a
 // late
 //   answer to the old one would meet it.
-// - No message before that of "first unread" is unread, so that Pop skips all that are taken.
+// - No message before that of "first unread" is unread, or Pop would look through all that are
+//   taken.
 void CreateQueueTable(SqliteConnection& db, const QueueName& name);
 
 class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer> {

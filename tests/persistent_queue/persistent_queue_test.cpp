@@ -158,14 +158,15 @@ TEST_F(PersistentQueueTest, NamesThatDifferInCaseAreOneQueue) {
 
 TEST_F(PersistentQueueTest, LooksThroughTakenMessagesOnlyOnce) {
   ASSERT_EQ(Start(), sOk);
-  for (const char* text : {"one", "two", "three"}) ASSERT_EQ(Push(Producer(), text), sOk);
-  MessageId one = 0, two = 0;
-  Pop(&one);
-  Pop(&two);
-  const char* const from = "select id from 'first unread';";
-  EXPECT_EQ(Sql(file_, from), std::to_string(two));
-  EXPECT_EQ(Consumer()->Revert(one), sOk);
-  EXPECT_EQ(Sql(file_, from), std::to_string(one));
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(Push(Producer(), std::to_string(i)), sOk);
+  MessageId first = 0, last = 0;
+  EXPECT_EQ(Pop(&first), "0");
+  for (int i = 1; i < 100; ++i) EXPECT_EQ(Pop(&last), std::to_string(i));
+  const auto begins_at = [&] { return std::stoll(Sql(file_, "select id from 'first unread';")); };
+  EXPECT_GT(begins_at(), last - 50);
+  EXPECT_EQ(Consumer()->Revert(first), sOk);
+  EXPECT_EQ(begins_at(), first);
+  EXPECT_EQ(Pop(), "0");
 }
 
 // The statements are those of the first version, which gave the id of the last message again when
