@@ -198,7 +198,7 @@ void Exchange::Serve(Lock& lock, bool is_refused) {
 
 bool Exchange::Watch(Lock& lock) {
   // Milliseconds. While requests wait, the system may have a thread again.
-  const int limit = backlog_.empty() ? 5000 : 500;
+  const int limit = !backlog_.empty() ? 500 : idle_workers_ > kLeastWorkers ? 5000 : -1;
   lock.unlock();
   epoll_event event{};
   const int ready = epoll_wait(poller_.get(), &event, 1, limit);
