@@ -5,7 +5,6 @@
 
 #include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
-#include "oxu/threading/io_context/timers.h"
 
 namespace dns_client {
 

@@ -4,6 +4,8 @@
 #pragma once
 
 #include "dns_client/udp/single_dns_resolve.h"
+#include "oxu/threading/io_context/task.h"
+#include "oxu/threading/io_context/timers.h"
 
 namespace dns_client {
 
