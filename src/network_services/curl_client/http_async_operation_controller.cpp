@@ -129,9 +129,15 @@ Controller::Turn Controller::PrepareTransfer(bool on_new_connection) {
   request.on_proxy_passed = route_->MakeSuccessReport();
   request.lends_log_on_to_proxy =
       proxy_.credentials.type == kProxyAuthNegotiate || AsksWinbind(proxy_.credentials);
-  outcome_ = {};
   SetUrls(request.url.text, {});
-  request.bodies.ResetInputOutputIo();
+  const result_t rewound =
+      Guarded(log_.tracer(), kTag, [&] { request.bodies.ResetInputOutputIo(); });
+  if (Failed(rewound)) {
+    // What it was to be sent again for is the result, unless that was an answer.
+    Fail(Failed(outcome_.result) ? outcome_.result : rewound);
+    return Turn::kFinished;
+  }
+  outcome_ = {};
   progress_.BeginTransfer();
   prepared_ = std::make_shared<Transfer>(request, proxy_, progress_);
   if (!request.unix_socket.empty()) {
@@ -193,7 +199,7 @@ Controller::Turn Controller::SubRequestCompleted() {
     log_(kTraceInfo) << ": the server was ending the connection; sending again on a new one";
     return PrepareTransfer(/*on_new_connection=*/true);
   }
-  if (result == sOk && outcome_.response.StatusCode == kExpectationFailed && !outcome_.http2 &&
+  if (result == sOk && outcome_.response.StatusCode == kExpectationFailed &&
       request_->AsksBeforeBody()) {
     log_(kTraceInfo) << ": the server knows no \"Expect\"; sending again without it";
     request_->expect_refused = true;

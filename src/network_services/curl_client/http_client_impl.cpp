@@ -465,6 +465,7 @@ ObjectPtr<oxu::ITaskHandle> HttpClientImpl::StartDownload(
   // What is downloaded carries its own signature, so any server may send it.
   settings->tls =
       std::make_shared<TlsSettings>(tracer(), TlsOptions{.strategy = kDontUseCaCertificates});
+  settings->http_version = kHttp11;  // where libcurl ends the connection with the download's time
 
   const Controller controller =
       MakeController(settings, {.url = std::move(url),

@@ -73,7 +73,6 @@ RequestServices::RequestServices(ITracer* tracer, IServiceLocator* locator,
   } else if (const result_t result = GetInterface(locator, session_cache); Failed(result)) {
     Trace(tracer, kTraceError) << kTag
                                << "Cant get ssl session cache : " << ResultCodeWithText{result};
-    ThrowCheckResultFailed(result);
   }
 
   if (const result_t result = GetInterface(locator, cryptor); Failed(result)) {

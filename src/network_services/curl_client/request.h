@@ -34,7 +34,7 @@ struct RequestDescription {
   std::uint32_t longest_time = 0;  // of all of it, in milliseconds; 0 for no limit
 };
 
-// Those of the host that a request uses; only the session cache must be there.
+// Those of the host that a request uses. Any may be missing.
 struct RequestServices {
   RequestServices(oxu::ITracer* tracer, oxu::IServiceLocator* locator,
                   const ClientSettings& settings);
@@ -56,6 +56,14 @@ struct Request {
 
   // The name that the server's certificate must bear.
   const std::string& ServerName() const { return host_for_cert.empty() ? url.host : host_for_cert; }
+  // Also an empty one.
+  bool SendsBody() const {
+    return type == RequestType::kPost || type == RequestType::kPut ||
+           (type == RequestType::kDelete && bodies.input());
+  }
+  // Without multiplexing HTTP/2 gives a body nothing, and libcurl loses the answer of a server that
+  // then wants no more of it.
+  std::uint32_t HttpVersion() const { return SendsBody() ? kHttp11 : settings.http_version; }
   std::uint32_t ConnectTimeout() const;
   std::chrono::milliseconds StandstillLimit() const;
   // The size of the body, to which the next transfer is held. A caller's Content-Length, which may

@@ -37,6 +37,20 @@ std::unique_ptr<ContentDecoder> ContentDecoder::Create(TracerRef tracer, std::ui
   return std::unique_ptr<ContentDecoder>(new ContentDecoder(tracer, gzip, piece_size));
 }
 
+bool ContentDecoder::SufficesFor(std::string_view accepted) {
+  do {
+    std::string_view coding = accepted.substr(0, accepted.find(','));
+    accepted.remove_prefix(std::min(coding.size() + 1, accepted.size()));
+    coding.remove_prefix(std::min(coding.find_first_not_of(" \t"), coding.size()));
+    coding = coding.substr(0, coding.find_first_of("; \t"));
+    if (!text::EqualsIgnoreCaseAscii(coding, "gzip") &&
+        !text::EqualsIgnoreCaseAscii(coding, "deflate")) {
+      return false;
+    }
+  } while (!accepted.empty());
+  return true;
+}
+
 ContentDecoder::ContentDecoder(TracerRef tracer, bool gzip, std::size_t piece_size)
     : tracer_(tracer), gzip_(gzip), piece_(piece_size), stream_(std::make_unique<z_stream>()) {
   if (gzip) state_ = State::kWrapped;

@@ -25,6 +25,9 @@ class ContentDecoder {
                                                 std::string_view coding, std::size_t piece_size);
   ~ContentDecoder();
 
+  // Whether an Accept-Encoding names codings, and none but these.
+  static bool SufficesFor(std::string_view accepted);
+
   // Takes bytes off the front of `input` until they make a piece, which is good until the next
   // call. It is empty only when all input is used and all output given. What follows the end of the
   // data is dropped, unless it is another gzip member. Raises eUnexpected for damaged data.

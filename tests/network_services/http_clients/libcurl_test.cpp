@@ -260,6 +260,12 @@ TEST_F(Libcurl, FailsWithoutARevocationChecker) {
   EXPECT_TRUE(server.Requests().empty());
 }
 
+TEST_F(Libcurl, DoesWithoutASessionCache) {
+  host_->Withhold(ISslSessionCache::Id);
+  ScriptedServer server(TlsWith(root_.Issue()), AnswerWith(200));
+  EXPECT_THAT(Send(MakeClient(), server.Url()), HasStatus(200));
+}
+
 TEST_F(Libcurl, TrustsNobodyWithoutRoots) {
   const TemporaryFolder folder;
   const std::filesystem::path roots = root_.WriteFiles(folder.path(), "ca").chain;
@@ -488,34 +494,13 @@ std::string ReadHttp2Frame(ScriptedServer::Connection& peer) {
 
 // With the body unread, the server's end resets the connection.
 TEST_F(Libcurl, TakesTheAnswerOfATlsServerThatRefusesABody) {
-  using namespace std::string_literals;
-  ScriptedServer::Tls tls = TlsWith(root_.Issue());
-  HttpClientConfig config = Config();
-  for (const bool http2 : {false, true}) {
-    ScriptedServer server(tls, [&](ScriptedServer::Connection& peer) {
-      if (!http2) {
-        if (peer.ReadHead()) peer.Send(HttpAnswer(413, "", "Connection: close\r\n"));
-        return;
-      }
-      peer.ReadUntil("SM\r\n\r\n");
-      peer.Send(Http2Frame(4, 0, "\0\0\0\0"s, "\0\4\1\0\0\0"s));  // all may come at once
-      peer.Send(Http2Frame(8, 0, "\0\0\0\0"s, "\1\0\0\0"s));
-      std::string head;
-      while (!(head = ReadHttp2Frame(peer)).empty() && head[3] != 1) continue;
-      if (head.empty()) return;
-      const std::string stream = head.substr(5), status = "\010\003413";
-      if (peer.number() % 2 == 0) return void(peer.Send(Http2Frame(1, 5, stream, status)));
-      const std::string with_length = status + "\017\015\0014";
-      peer.Send(Http2Frame(1, 4, stream, with_length) + Http2Frame(0, 1, stream, "nope") +
-                Http2Frame(7, 0, "\0\0\0\0"s, stream + "\0\0\0\0"s));  // and no more requests
-    });
-    const Client client = MakeClient(config);
-    const Ask ask{.type = RequestType::kPost, .body = std::string(300'000, 'a')};
-    for (int count = 0; count < 10; ++count) {
-      EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(413)) << http2;
-    }
-    tls.alpn = "h2";
-    config.httpProtocolVersion = kHttp2;
+  ScriptedServer server(TlsWith(root_.Issue()), [](ScriptedServer::Connection& peer) {
+    if (peer.ReadHead()) peer.Send(HttpAnswer(413, "", "Connection: close\r\n"));
+  });
+  const Client client = MakeClient();
+  const Ask ask{.type = RequestType::kPost, .body = std::string(300'000, 'a')};
+  for (int count = 0; count < 10; ++count) {
+    EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(413));
   }
 }
 
@@ -533,46 +518,33 @@ TEST_F(Libcurl, TakesNoAnswerForWholeWhoseServerResetsTheConnection) {
   }
 }
 
-// libcurl leaves HTTP/2 for NTLM once a server has asked for it. What that one said is no answer.
 TEST_F(Libcurl, TakesNoFirstStepOfALogOnForTheAnswer) {
-  ScriptedServer::Tls tls = TlsWith(root_.Issue());
-  tls.alpn = "h2";
-  ScriptedServer server(tls, [](ScriptedServer::Connection& peer) {
-    if (peer.number() > 0) return void(peer.ReadHead());
-    peer.ReadUntil("SM\r\n\r\n");
-    peer.Send(Http2Frame(4, 0, std::string(4, '\0'), ""));
-    std::string head;
-    while (!(head = ReadHttp2Frame(peer)).empty() && head[3] != 1) continue;
-    // ":status: 401", "www-authenticate: NTLM", "content-length: 0"
-    if (!head.empty()) {
-      peer.Send(Http2Frame(1, 5, head.substr(5), "\010\003401\x0F\x2E\4NTLM\x0F\r\1" "0"));
-      peer.Send(Http2Frame(3, 0, head.substr(5), std::string(4, '\0')));  // it wants no body
-    }
-    while (!ReadHttp2Frame(peer).empty()) continue;
+  ScriptedServer server([](ScriptedServer::Connection& peer) {
+    if (peer.ReadRequest()) peer.Send(HttpAnswer(401, "", "WWW-Authenticate: NTLM\r\n"));
+    peer.ReadRequest();
   });
-  HttpClientConfig config = Config();
-  config.httpProtocolVersion = kHttp2;
   const Ask ask{.type = RequestType::kPost,
                 .body = "pay",
                 .authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"}};
-  EXPECT_THAT(Send(MakeClient(config), server.Url(), ask), EndsWith(eUnexpectedNetworkError));
+  EXPECT_THAT(Send(MakeClient(), server.Url(), ask), EndsWith(eUnexpectedNetworkError));
 }
 
-// It neither reads the rest of it nor ends the stream.
-TEST_F(Libcurl, TakesTheAnswerOfAnHttp2ServerThatLeavesABodyLying) {
-  ScriptedServer::Tls tls = TlsWith(root_.Issue());
-  tls.alpn = "h2";
-  ScriptedServer server(tls, [](ScriptedServer::Connection& peer) {
-    peer.ReadUntil("SM\r\n\r\n");
-    peer.Send(Http2Frame(4, 0, std::string(4, '\0'), ""));
-    for (std::string head; !(head = ReadHttp2Frame(peer)).empty();) {
-      if (head[3] == 1) peer.Send(Http2Frame(1, 5, head.substr(5), "\x89"));  // ":status: 204"
-    }
-  });
+TEST_F(Libcurl, SendsBodiesOverHttp11AlsoWhereHttp2WasAskedFor) {
+  const Nginx server(
+      NginxWith(root_.Issue(), "location /version { return 200 $server_protocol; }"));
   HttpClientConfig config = Config();
   config.httpProtocolVersion = kHttp2;
-  const Ask ask{.type = RequestType::kPost, .body = std::string(300'000, 'a')};
-  EXPECT_THAT(Send(MakeClient(config), server.Url(), ask), HasStatus(204));
+  const Client client = MakeClient(config);
+  for (int times = 0; times < 2; ++times) {
+    for (const auto& [type, version] :
+         {std::pair{RequestType::kGet, "HTTP/2.0"}, {RequestType::kPost, "HTTP/1.1"}}) {
+      EXPECT_EQ(Send(client, server.HttpsUrl("/version"), {.type = type, .body = "a"}).body,
+                version);
+    }
+  }
+  const std::vector<Nginx::Request> requests = server.Requests(4);
+  EXPECT_EQ(requests.at(0).connection, requests.at(2).connection);
+  EXPECT_EQ(requests.at(1).connection, requests.at(3).connection);
 }
 
 // It may have been carried out, even where the server hasn't read all of its body.
@@ -591,37 +563,83 @@ TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
   }
 }
 
-// A stream that is reset is a server's word on one request, and not the end of its connection.
-TEST_F(Libcurl, SendsAgainOverHttp2OnlyWhatMetAnEndingConnection) {
+// The server may have worked on it until then.
+TEST_F(Libcurl, SendsNoPostAgainWhoseKeptConnectionEndsLate) {
+  ScriptedServer server([](ScriptedServer::Connection& peer) {
+    peer.ReadRequest();
+    peer.Send(HttpAnswer(200));
+    if (peer.ReadRequest()) std::this_thread::sleep_for(std::chrono::seconds(2));
+  });
+  for (const auto& [type, times] : {std::pair{RequestType::kPost, 2}, {RequestType::kPut, 3}}) {
+    const std::size_t before = server.Requests().size();
+    const Client client = MakeClient();
+    const Ask ask{.type = type, .body = "pay"};
+    EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(200));
+    EXPECT_EQ(Send(client, server.Url(), ask).result, times == 2 ? eUnexpectedNetworkError : sOk);
+    EXPECT_EQ(server.Requests().size() - before, times);
+  }
+}
+
+TEST_F(Libcurl, TellsWhatBrokeARequestWhoseBodyCantBeReadAgain) {
+  struct Stream : TextIO {
+    using TextIO::TextIO;
+    result_t Seek(SeekOrigin, std::int64_t, std::uint64_t*) override { return eNotImplemented; }
+  };
+  ScriptedServer server([](ScriptedServer::Connection& peer) {
+    if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
+    peer.ReadRequest();
+  });
+  for (const RequestType type : {RequestType::kPost, RequestType::kPut}) {
+    const Client client = MakeClient();
+    EXPECT_THAT(Send(client, server.Url()), HasStatus(200));
+    EXPECT_THAT(Send(client, server.Url(), {.type = type, .input = MakeObject<Stream>("body")}),
+                EndsWith(eUnexpectedNetworkError));
+  }
+}
+
+// Answers over HTTP/2, but for the second request of each connection, which only `second` gets. It
+// answers whether the connection goes on.
+ScriptedServer::Script AnswerOverHttp2But(
+    std::function<bool(ScriptedServer::Connection&, const std::string& stream)> second) {
+  return [=](ScriptedServer::Connection& peer) {
+    peer.ReadUntil("SM\r\n\r\n");
+    peer.Send(Http2Frame(4, 0, std::string(4, '\0'), ""));
+    int requests = 0;
+    for (std::string head; !(head = ReadHttp2Frame(peer)).empty();) {
+      if (head[3] != 1) continue;
+      const std::string stream = head.substr(5);
+      if (++requests != 2) {
+        peer.Send(Http2Frame(1, 5, stream, "\x88"));  // ":status: 200", and that is all
+      } else if (!second(peer, stream)) {
+        return;
+      }
+    }
+  };
+}
+
+// A stream that is reset is a server's word on one request, and not the end of its connection. One
+// that is silent may be out of reach.
+TEST_F(Libcurl, KnowsAnEndingConnectionOverHttp2FromARefusalAndFromALostOne) {
   ScriptedServer::Tls tls = TlsWith(root_.Issue());
   tls.alpn = "h2";
   HttpClientConfig config = Config();
   config.httpProtocolVersion = kHttp2;
-  for (const bool ends : {false, true}) {
-    std::atomic<int> requests = 0;
-    ScriptedServer server(tls, [&](ScriptedServer::Connection& peer) {
-      peer.ReadUntil("SM\r\n\r\n");
-      peer.Send(Http2Frame(4, 0, std::string(4, '\0'), ""));
-      for (std::string head; !(head = ReadHttp2Frame(peer)).empty();) {
-        const bool ends_request = head[3] <= 1 && (head[4] & 1) != 0;
-        if (!ends_request) continue;
-        const std::string stream = head.substr(5);
-        if (++requests != 2) {
-          peer.Send(Http2Frame(1, 5, stream, "\x88"));  // ":status: 200", and that is all
-        } else if (ends) {
-          return;
-        } else {
-          peer.Send(Http2Frame(3, 0, stream, std::string("\0\0\0\2", 4)));
-        }
-      }
-    });
+  const struct {
+    std::function<bool(ScriptedServer::Connection&, const std::string& stream)> second;
+    result_t result;
+  } kCases[] = {{[](auto&, auto&) { return false; }, sOk},
+                {[](auto& peer, auto& stream) {
+                   return peer.Send(Http2Frame(3, 0, stream, std::string("\0\0\0\2", 4)));
+                 },
+                 eUnexpectedNetworkError},
+                {[](auto& peer, auto&) { return peer.WaitForClose(), false; }, eTimeout}};
+  for (const auto& [second, result] : kCases) {
+    ScriptedServer server(tls, AnswerOverHttp2But(second));
     const Client client = MakeClient(config);
-    const auto post = [&] {
-      return Send(client, server.Url(), {.type = RequestType::kPost, .body = "pay"});
-    };
-    EXPECT_THAT(post(), HasStatus(200));
-    EXPECT_EQ(post().result, ends ? sOk : eUnexpectedNetworkError);
-    EXPECT_EQ(requests, ends ? 3 : 2);
+    EXPECT_THAT(Send(client, server.Url()), HasStatus(200));
+    EXPECT_THAT(Send(client, server.Url(), {.timeout_ms = 1000}), EndsWith(result));
+    EXPECT_EQ(server.connections(), result == sOk ? 2u : 1u);
+    EXPECT_THAT(Send(client, server.Url()), HasStatus(200));
   }
 }
 
@@ -1024,6 +1042,12 @@ TEST_F(LibcurlProxies, LogsOnByNtlmAndLendsTheConnectionToNobody) {
 
 // With winbind's program in its place, for this thread and those that it starts.
 TEST_F(LibcurlProxies, HasWinbindLogTheCurrentUserOn) {
+  TextRange version;
+  host_->Make<ISubComponentVersion>(stack_.factory)->GetVersionString(kComponentCurl, &version);
+  const std::string text(version.begin(), version.end());
+  int major = 0, minor = 0;
+  ASSERT_EQ(std::sscanf(text.c_str(), "%d.%d", &major, &minor), 2);
+  if (std::pair(major, minor) >= std::pair(8, 8)) GTEST_SKIP() << "libcurl asks winbind no longer";
   const std::string challenge = "TlRMTVNTUAACAAAAAAAAAAAAAAAAAAAAAAAAAAAAAABub3chbm93IQ==";
   const TemporaryFolder folder;
   folder.Write("ntlm_auth",

@@ -45,7 +45,9 @@ TEST_P(EitherStack, PutsGetsAndDeletesAFile) {
 
     const auto log = server.Requests(requests += 5);
     EXPECT_EQ(log.back().protocol, protocol);
-    EXPECT_EQ(log.back().connection, log[requests - 5].connection);
+    // Over HTTP/2 the client on libcurl sends no bodies.
+    const bool with_upload = !OnLibcurl() || version == kHttp11;
+    EXPECT_EQ(log.back().connection, log[requests - (with_upload ? 5 : 4)].connection);
   }
 }
 
@@ -165,9 +167,12 @@ TEST_P(EitherStack, DecodesAnEncodingThatWasAskedFor) {
   const Nginx server({.directives = "gzip on; gzip_types *;"});
   const std::string text(50'000, 'a');
   server.Serve("a.txt", text);
-  const Answer answer = Send(MakeClient(), server.HttpUrl("/a.txt"), {.accept_encoding = "gzip"});
-  EXPECT_EQ(answer.Header("Content-Encoding"), "gzip");
-  EXPECT_TRUE(answer.body == text);
+  for (const char* accepted : {"gzip", "deflate, GZIP;q=0.5", "gzip, br"}) {
+    const Ask ask{.accept_encoding = accepted};
+    const Answer answer = Send(MakeClient(), server.HttpUrl("/a.txt"), ask);
+    EXPECT_EQ(answer.Header("Content-Encoding"), "gzip");
+    EXPECT_TRUE(answer.body == text) << accepted;
+  }
 }
 
 TEST_P(EitherStack, RefusesWhatCantBeSent) {
@@ -194,7 +199,7 @@ TEST_P(EitherStack, FailsWithTheCallersStreams) {
   const auto outcome = MakeObject<Outcome>();
   input->failure = outcome->output->failure = eMediaError;
   EXPECT_TRUE(Failed(Send(client, server.Url(), {.type = kPut, .input = input}).result));
-  EXPECT_TRUE(Failed(Send(client, server.Url(), {.outcome = outcome}).result));
+  EXPECT_THAT(Send(client, server.Url(), {.outcome = outcome}), EndsWith(eMediaError));
 }
 
 TEST_P(EitherStack, FollowsRedirectsUpToTheLimit) {

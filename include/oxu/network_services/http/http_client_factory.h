@@ -1,10 +1,10 @@
 // The factories of HTTP clients.
 //
-// Those on libcurl need IThreadPoolFactory, and their clients ISslSessionCache unless they have
-// kHttpClientBoundConnectionCache. They use, when the host has them: IFeatureFlags,
-// IProxySettingsProvider and its prompts, IHostResolver2, IMemoryCryptor, ITrustedTimeProvider,
-// IZevService, IHttpsErrorSink, IHttpQualityStatSender. A client that checks revocation fails
-// without ICertificatesRevocationChecker2.
+// Those on libcurl need IThreadPoolFactory. They use, when the host has them: IFeatureFlags,
+// IProxySettingsProvider and its prompts, IHostResolver2, ISslSessionCache, IMemoryCryptor,
+// ITrustedTimeProvider, IZevService, IHttpsErrorSink, IHttpQualityStatSender. A client that checks
+// revocation fails without ICertificatesRevocationChecker2. A request with a body goes over
+// HTTP/1.1 also where the configuration asks for HTTP/2.
 //
 // The one on the module's own stack needs IThreadPoolFactory too, and IMemoryCryptor for
 // credentials. It uses the asynchronous forms of the other services. Its clients tell nothing to
@@ -43,7 +43,8 @@ inline constexpr oxu::FactoryClass CLSID_HttpClientFactoryPplImpl{0x5C1C251B};
 inline constexpr char kAsyncDnsFlag[] = "HttpClient.UseAsyncDnsClientForCurlHttpClient";
 
 enum DnsResolverSelector : std::uint8_t {
-  // On libcurl the host's DNS client, if it has one; on the module's own stack the system's resolver.
+  // On libcurl the host's DNS client, if it has one; on the module's own stack the system's
+  // resolver.
   kDnsResolverDefault = 1,
   kDnsResolverObtainedFromServiceLocator = 2,  // it must have one
 };

@@ -27,11 +27,6 @@ long CurlRequestHandles::GetNumber(CURLINFO info) const {
   return curl_easy_getinfo(easy(), info, &number) == CURLE_OK ? number : 0;
 }
 
-std::uint64_t CurlRequestHandles::GetSize(CURLINFO info) const {
-  curl_off_t size = 0;
-  return curl_easy_getinfo(easy(), info, &size) == CURLE_OK ? size : 0;
-}
-
 std::string_view CurlRequestHandles::GetText(CURLINFO info) const {
   const char* text = nullptr;
   return curl_easy_getinfo(easy(), info, &text) == CURLE_OK && text ? text : "";

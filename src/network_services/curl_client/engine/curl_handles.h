@@ -26,6 +26,10 @@ inline CURLMcode SetMultiOption(CURLM* multi, CURLMoption option, long value) {
   return curl_multi_setopt(multi, option, value);
 }
 
+inline CURLcode SetOption(CURL* easy, CURLoption option, long value) {
+  return curl_easy_setopt(easy, option, value);
+}
+
 // A list that stays where it is when it grows, so libcurl sees lines that are added later.
 class CurlList {
  public:
@@ -65,7 +69,6 @@ class CurlRequestHandles {
 
   // 0 and empty when libcurl doesn't know.
   long GetNumber(CURLINFO info) const;
-  std::uint64_t GetSize(CURLINFO info) const;
   std::string_view GetText(CURLINFO info) const;
   // That of the connection in use; null without TLS, and outside of libcurl's callbacks.
   const SSL* GetTlsConnection() const;

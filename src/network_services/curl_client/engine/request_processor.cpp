@@ -212,6 +212,8 @@ void AsyncHttpRequestProcessor::Remove(CURL* easy, int code) {
   Trace(tracer(), kTraceWarning) << kTag << "TryRemoveHandler " << easy
                                  << (entry ? "" : " wasn't found");
   if (!entry) return;
+  // One that is cancelled may have waited on a lost path. HTTP/2 would keep its connection.
+  SetOption(easy, CURLOPT_FORBID_REUSE, true);
   curl_multi_remove_handle(multi_.get(), easy);
   entry.mapped()->SubRequestCompleted(code);
 }

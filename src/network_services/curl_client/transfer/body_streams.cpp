@@ -70,23 +70,18 @@ bool BodyStreams::Seek(SeekOrigin origin, std::int64_t offset) {
   return true;
 }
 
-std::size_t BodyStreams::Write(std::span<const char> data) {
-  if (!output_) return data.size();
+void BodyStreams::Write(std::span<const char> data) {
+  if (!output_) return;
   std::size_t total = 0;
   while (total < data.size()) {
     std::uint32_t count = 0;
-    const result_t result =
-        output_->Write(&data[total], static_cast<std::uint32_t>(data.size() - total), &count);
-    if (Failed(result)) {
-      log_(kTraceError) << " WriteToIO: IIO::Write() failed, " << ResultCodeWithText{result};
-      break;
-    }
-    if (count == 0) break;
+    ThrowIfFailed(
+        output_->Write(&data[total], static_cast<std::uint32_t>(data.size() - total), &count));
+    if (count == 0) ThrowCheckFailed();
     body_written_ = true;
     total += count;
   }
   log_(kTraceDebug) << " WriteToIO " << data.size() << " finished. bytesWritten " << total;
-  return total;
 }
 
 }  // namespace network_services::http_client

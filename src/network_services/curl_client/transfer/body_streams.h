@@ -41,8 +41,8 @@ class BodyStreams {
   // To the first byte of the body, when some of it has been read.
   bool Rewind() { return left_ == announced_ || Seek(oxu::kSeekBegin, 0); }
 
-  // Answers how much was taken: less than all is a failure.
-  std::size_t Write(std::span<const char> data);
+  // Raises what the output fails with.
+  void Write(std::span<const char> data);
 
  private:
   const RequestLog& log_;

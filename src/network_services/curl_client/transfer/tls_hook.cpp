@@ -61,20 +61,22 @@ bool KnowsValidityErrors(const Request& request) {
 
 // A server that refuses a body answers and closes while we still send. libcurl gives up when a
 // write fails, with the answer unread: so a write passes for done until there is no more to read.
-// HTTP/2 marks the end of an answer, and there a reset is as good as an orderly end. Elsewhere half
-// an answer could pass for whole, as the failed write has taken the reset from the socket.
-template <bool kOverHttp2, bool kWriteFailed = false>
-long ReadBeforeGivingUp(BIO* bio, int operation, const char*, std::size_t size, int, long,
+// That is no orderly end then, though it looks like one, as the failed write has taken the reset
+// from the socket: half an answer could pass for whole.
+template <bool kWriteFailed = false>
+long ReadBeforeGivingUp(BIO* bio, int operation, const char*, std::size_t size, int command, long,
                         int result, std::size_t* done) {
+  if (kWriteFailed && operation == (BIO_CB_CTRL | BIO_CB_RETURN) && command == BIO_CTRL_EOF) {
+    return 0;
+  }
   if (result > 0 || BIO_should_retry(bio)) return result;
   switch (operation) {
     case BIO_CB_WRITE | BIO_CB_RETURN:
-      BIO_set_callback_ex(bio, ReadBeforeGivingUp<kOverHttp2, true>);
+      BIO_set_callback_ex(bio, ReadBeforeGivingUp<true>);
       *done = size;
       return 1;
     case BIO_CB_READ | BIO_CB_RETURN:
-      BIO_set_callback_ex(bio, nullptr);
-      return kOverHttp2 ? 0 : kWriteFailed ? -1 : result;
+      return kWriteFailed ? -1 : result;
   }
   return result;
 }
@@ -117,7 +119,7 @@ TlsHook::TlsHook(Owner& owner, CurlRequestHandles& handles, Request& request)
   const ClientSettings& settings = request.settings;
   handles.SetBlob(CURLOPT_CAINFO_BLOB,
                   "# " + MakePolicyDigest(policy) + (settings.trusted_time ? " t " : " s ") +
-                      std::to_string(settings.http_version) + " " + request.ServerName() + "\n");
+                      std::to_string(request.HttpVersion()) + " " + request.ServerName() + "\n");
   verification_.emplace(log_.tracer(), std::move(policy));
 }
 
@@ -252,8 +254,7 @@ void TlsHook::OnHandshakeDone(const SSL* connection) {
                    << (SSL_session_reused(connection) ? "reused" : "not reused");
   http2_selected_ = IsHttp2Selected(connection);
   log_(kTraceInfo) << " http2 selected: " << http2_selected_;
-  BIO_set_callback_ex(SSL_get_wbio(connection),
-                      http2_selected_ ? ReadBeforeGivingUp<true> : ReadBeforeGivingUp<false>);
+  BIO_set_callback_ex(SSL_get_wbio(connection), ReadBeforeGivingUp<>);
   owner_.OnTlsHandshakeDone();
 
   if (!verification_->NeedsRevocationCheck()) {

@@ -22,7 +22,6 @@ using oxu::result_t;
 
 namespace {
 
-// Of all the answers of one transfer together, the informational ones included.
 constexpr std::size_t kMostHeaderBytes = 300 * 1024;
 
 oxu::ip_endpoint_t ToEndpoint(TextRange address_text, long port) {
@@ -38,8 +37,9 @@ bool UsesIdentity(const PlainCredentials& credentials) {
 // Of decoded bytes at a time.
 constexpr std::size_t kPieceSize = CURL_MAX_WRITE_SIZE;
 
-// For how long a server may leave the rest of a body lying once it has answered.
-constexpr std::chrono::milliseconds kMostUnread{5000};
+// A server that ends a kept connection within this time after a request has left was about to do
+// so, and hasn't looked at it.
+constexpr std::chrono::milliseconds kAtOnce{1000};
 
 // What libcurl ends with when the connection goes while it is in use: over HTTP/2 with
 // CURLE_PARTIAL_FILE, since CURLE_HTTP2_STREAM is the server's word on this request alone.
@@ -82,7 +82,8 @@ template <class Answer, class Member>
 Answer Transfer::Call(void* transfer, Answer on_exception, Member member) noexcept {
   auto& self = *static_cast<Transfer*>(transfer);
   Answer answer = on_exception;
-  Guarded(self.log_.tracer(), kTag, [&] { answer = member(self); });
+  const result_t result = Guarded(self.log_.tracer(), kTag, [&] { answer = member(self); });
+  if (oxu::Failed(result)) self.callback_failure_ = result;
   return answer;
 }
 
@@ -110,10 +111,9 @@ void Transfer::SetCallbacks() {
       [](void* self, curl_off_t to_receive, curl_off_t received, curl_off_t to_send,
          curl_off_t sent) {
         using Bytes = std::uint64_t;
-        Transfer& transfer = *static_cast<Transfer*>(self);
-        const Bytes size = std::max(Bytes(to_receive), transfer.answer_size_.value_or(0));
-        const HttpProgressInfo progress{Bytes(to_send), Bytes(sent), size, Bytes(received)};
-        return transfer.OnProgress(progress) ? 0 : 1;
+        const HttpProgressInfo progress{Bytes(to_send), Bytes(sent), Bytes(to_receive),
+                                        Bytes(received)};
+        return static_cast<Transfer*>(self)->OnProgress(progress) ? 0 : 1;
       });
   handles_.Set(CURLOPT_NOPROGRESS, false);
   set(CURLOPT_OPENSOCKETFUNCTION, CURLOPT_OPENSOCKETDATA,
@@ -128,7 +128,6 @@ void Transfer::SetCallbacks() {
         return 0;
       });
   handles_.Set(CURLOPT_CLOSESOCKETDATA, &processor().sockets());
-  handles_.Set(CURLOPT_ERRORBUFFER, error_text_.data());
   set(CURLOPT_PREREQFUNCTION, CURLOPT_PREREQDATA,
       [](void* self, char* remote, char* local, int remote_port, int local_port) {
         return Call(self, CURL_PREREQFUNC_ABORT, [&](Transfer& t) {
@@ -150,6 +149,7 @@ void Transfer::SetCallbacks() {
 
 void Transfer::Start(std::function<void()> completed) {
   request_.timings.OnStart(RequestPhase::kTransfer);
+  SetTimeouts(handles_, request_);
   completed_ = std::move(completed);
   try {
     processor().RegisterRequest(shared_from_this());
@@ -209,6 +209,7 @@ int Transfer::SeekIO(curl_off_t offset, int origin) {
     log_(kTraceError) << " SeekIO: break because of verification error ";
     return CURL_SEEKFUNC_FAIL;
   }
+  if (IsRepeatedByLibcurl()) return CURL_SEEKFUNC_FAIL;
   if (!request_.bodies.input()) return CURL_SEEKFUNC_OK;  // nothing has been sent
   const oxu::SeekOrigin from = origin == SEEK_CUR   ? oxu::kSeekCurrent
                                : origin == SEEK_END ? oxu::kSeekEnd
@@ -240,17 +241,13 @@ void Transfer::OnHeadEnded() {
   if (request_.bodies.announced() > 0 && status == kProxyAuthenticationRequired) {
     handles_.TrySet(CURLOPT_FORBID_REUSE, true);
   }
-  if (reads_until_stream_ends_ && status >= 200) {
-    const bool has_body = status != 204 && status != 304;
-    answer_size_ = has_body ? FindContentLength(outcome_.response.HeaderFields) : 0;
-  }
   ChooseDecoder();
 }
 
-// libcurl takes a gzip body for whole that is cut short, and knows no second member. What else it
-// may have been asked for is left to it.
+// libcurl takes a gzip body for whole that is cut short, and knows no second member. Where other
+// codings may come too, all are left to it.
 void Transfer::ChooseDecoder() {
-  if (request_.accept_encoding.empty()) return;
+  if (!ContentDecoder::SufficesFor(request_.accept_encoding)) return;
   const HttpHeaders& headers = outcome_.response.HeaderFields;
   constexpr std::string_view kName = "Content-Encoding";
   const bool once = 1 == std::ranges::count_if(headers, [&](const HttpHeaderItem& header) {
@@ -259,7 +256,6 @@ void Transfer::ChooseDecoder() {
   decoder_ = once ? ContentDecoder::Create(log_.tracer(), kDecodeGzip | kDecodeDeflate,
                                            FindHeader(headers, kName), kPieceSize)
                   : nullptr;
-  handles_.Set(CURLOPT_HTTP_CONTENT_DECODING, !decoder_);
 }
 
 std::size_t Transfer::WriteToIO(std::span<const char> data) {
@@ -271,22 +267,23 @@ std::size_t Transfer::WriteToIO(std::span<const char> data) {
     log_(kTraceInfo) << " WriteToIO: Ignoring redirect server response";
     return data.size();
   }
-  return decoder_ ? WriteDecoded(data) : request_.bodies.Write(data);
+  decoder_ ? WriteDecoded(data) : request_.bodies.Write(data);
+  return data.size();
 }
 
-std::size_t Transfer::WriteDecoded(std::span<const char> data) {
+void Transfer::WriteDecoded(std::span<const char> data) {
   oxu::byte_range_t input =
       std::span(reinterpret_cast<const std::uint8_t*>(data.data()), data.size());
   for (;;) {
     const oxu::byte_range_t piece = decoder_->Decode(input);
-    if (piece.empty()) return data.size();
-    const std::span bytes(reinterpret_cast<const char*>(piece.data()), piece.size());
-    if (request_.bodies.Write(bytes) < bytes.size()) return 0;
+    if (piece.empty()) return;
+    request_.bodies.Write({reinterpret_cast<const char*>(piece.data()), piece.size()});
   }
 }
 
 curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
   log_(kTraceInfo) << " OnCurlOpenSocket";
+  if (IsRepeatedByLibcurl()) return CURL_SOCKET_BAD;
   const oxu::ip_endpoint_t remote = oxu::network::ToEndpoint(address.addr);
   if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
   Report(ConnectionEvent::kConnecting, "Connecting");
@@ -298,21 +295,18 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
                                    int local_port) {
   log_(kTraceInfo) << " OnPrerequestCallback primaryIp " << remote << ":" << remote_port
                    << " localIp " << local << ":" << local_port;
-  if (tls_ && tls_->refused()) return CURL_PREREQFUNC_ABORT;
+  if ((tls_ && tls_->refused()) || IsRepeatedByLibcurl()) return CURL_PREREQFUNC_ABORT;
   on_kept_connection_ = !std::exchange(opened_socket_, false);
   if (on_kept_connection_ && HasUnreadBytes(local_port)) {
     log_(oxu::kTraceWarning) << " the kept connection has ended, or brought what nobody asked for";
     abort_ = Abort::kSpoiltConnection;
     return CURL_PREREQFUNC_ABORT;
   }
-  // libcurl itself repeats what met an ending connection, and rewinds a body only if some of it was
-  // sent: what it had merely read would be missing.
+  // After the first step of a log-on libcurl rewinds a body only if some of it was sent: what it
+  // had merely read would be missing.
   if (!request_.bodies.Rewind()) return CURL_PREREQFUNC_ABORT;
-  // With the answer's last byte libcurl would stop reading, and so never hear that the server takes
-  // more of our body, or no more of it.
-  reads_until_stream_ends_ = request_.bodies.announced() > 0 && UsesHttp2();
-  answer_size_.reset();  // that of a log-on's first step
-  handles_.Set(CURLOPT_IGNORE_CONTENT_LENGTH, reads_until_stream_ends_);
+  header_bytes_ = latest_header_bytes_ = 0;
+  latest_progress_ = {};
   latest_movement_ = Clock::now();
   if (tls_ && !on_kept_connection_) {
     new_socket_ = processor().sockets().Find(static_cast<std::uint16_t>(local_port));
@@ -321,6 +315,14 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   if (const auto own = ToEndpoint(local, local_port); !own.empty()) outcome_.local_endpoint = own;
   Report(ConnectionEvent::kConnected, "Connected!");
   return CURL_PREREQFUNC_OK;
+}
+
+// libcurl sends again by itself what met the end of a kept connection, even a POST that the server
+// has worked on by then. With a body that is for the controller to decide.
+bool Transfer::IsRepeatedByLibcurl() {
+  if (!latest_movement_ || header_bytes_ > 0 || !request_.SendsBody()) return false;
+  abort_ = Abort::kRepeat;
+  return true;
 }
 
 bool Transfer::UsesHttp2() const {
@@ -347,16 +349,16 @@ bool Transfer::OnProgress(const HttpProgressInfo& progress) {
   // Many servers hold their first answer back until their session tickets are confirmed.
   if (header_bytes_ == 0) processor().sockets().Acknowledge(new_socket_);
   const Clock::time_point now = Clock::now();
-  if (progress != latest_progress_ || header_bytes_ != latest_header_bytes_ ||
-      (tls_ && tls_->paused())) {
+  if (progress.UploadProcessedSize > latest_progress_.UploadProcessedSize ||
+      progress.DownloadCurrentSize > latest_progress_.DownloadCurrentSize ||
+      header_bytes_ != latest_header_bytes_ || (tls_ && tls_->paused())) {
     latest_progress_ = progress;
     latest_header_bytes_ = header_bytes_;
     latest_movement_ = now;
   }
-  const bool is_answered = answer_size_ && progress.DownloadCurrentSize >= *answer_size_;
-  const std::chrono::milliseconds limit = request_.StandstillLimit();
-  if (now - *latest_movement_ < (is_answered ? std::min(limit, kMostUnread) : limit)) return true;
-  abort_ = is_answered ? Abort::kAnswered : Abort::kStandstill;
+  if (now - *latest_movement_ < request_.StandstillLimit()) return true;
+  abort_ = Abort::kStandstill;
+  handles_.TrySet(CURLOPT_FORBID_REUSE, true);  // its path may be lost
   return false;
 }
 
@@ -381,7 +383,7 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 }
 
 void Transfer::CollectOutcome(int code) {
-  if (abort_ == Abort::kAnswered || IsAnsweredWithoutItsBody(code)) code = CURLE_OK;
+  if (abort_ == Abort::kRepeat) code = CURLE_GOT_NOTHING;
   outcome_.code = code;
   outcome_.result = Judge(code);
   outcome_.may_be_carried_out = latest_movement_ && request_.type == RequestType::kPost;
@@ -417,25 +419,15 @@ void Transfer::CollectOutcome(int code) {
 // send. It may have carried the request out by then, even without reading its body: a POST must not
 // reach it again, except where the connection had been idle, and so was due to end.
 bool Transfer::MayBeSentAgain() const {
-  if (on_kept_connection_ && header_bytes_ == 0) return true;
-  const bool answered = handles_.GetNumber(CURLINFO_RESPONSE_CODE) >= 200;
-  return latest_movement_ && !answered && request_.type != RequestType::kPost;
-}
-
-// Over HTTP/2 a server may answer and then end the stream or its connection, with the rest of our
-// body unread. Of a stream that ended well libcurl has nothing to say, though it can't go on.
-bool Transfer::IsAnsweredWithoutItsBody(int code) const {
-  if (answer_size_ && IsBrokenConnection(code)) {
-    return handles_.GetSize(CURLINFO_SIZE_DOWNLOAD_T) >= *answer_size_;
-  }
-  return code == CURLE_HTTP2_STREAM && reads_until_stream_ends_ && head_ended_ &&
-         error_text_.front() == '\0';
+  if (!latest_movement_) return false;
+  if (request_.type != RequestType::kPost) return handles_.GetNumber(CURLINFO_RESPONSE_CODE) < 200;
+  return on_kept_connection_ && header_bytes_ == 0 && Clock::now() - *latest_movement_ < kAtOnce;
 }
 
 result_t Transfer::Judge(int code) const {
   switch (abort_) {
     case Abort::kNone:
-    case Abort::kAnswered:
+    case Abort::kRepeat:
       break;
     case Abort::kStandstill:
       return oxu::eTimeout;
@@ -444,9 +436,7 @@ result_t Transfer::Judge(int code) const {
       return eUnexpectedNetworkError;
   }
   if (code == CURLE_OK && !head_ended_) return eUnexpectedNetworkError;
-  if (code == CURLE_OK && answer_size_ > handles_.GetSize(CURLINFO_SIZE_DOWNLOAD_T)) {
-    return eUnexpectedNetworkError;
-  }
+  if (code != CURLE_OK && oxu::Failed(callback_failure_)) return callback_failure_;
   // It has asked for credentials and closed, with the body unread.
   if ((code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR) && head_ended_ &&
       handles_.GetNumber(CURLINFO_RESPONSE_CODE) == kProxyAuthenticationRequired) {

@@ -3,7 +3,6 @@
 // its request belong to the processor's thread.
 #pragma once
 
-#include <array>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -68,7 +67,7 @@ class Transfer final : public IProcessorRequest,
   std::function<void()> MakeResumer() override;
 
   // Why we have ended the transfer ourselves.
-  enum class Abort { kNone, kSpoiltConnection, kStandstill, kAnswered, kTooManyHeaders };
+  enum class Abort { kNone, kSpoiltConnection, kRepeat, kStandstill, kTooManyHeaders };
 
   void SetCallbacks();
   template <class Answer, class Member>
@@ -81,15 +80,15 @@ class Transfer final : public IProcessorRequest,
   void OnHeadEnded();
   void ChooseDecoder();
   std::size_t WriteToIO(std::span<const char> data);
-  std::size_t WriteDecoded(std::span<const char> data);
+  void WriteDecoded(std::span<const char> data);
   bool OnProgress(const HttpProgressInfo& progress);
+  bool IsRepeatedByLibcurl();
   curl_socket_t OnCurlOpenSocket(const curl_sockaddr& address);
   int OnPrerequestCallback(const char* remote, const char* local, int remote_port, int local_port);
   bool UsesHttp2() const;
   bool HasUnreadBytes(int local_port) const;
   void Report(ConnectionEvent event, const char* name) const;
   void CollectOutcome(int code);
-  bool IsAnsweredWithoutItsBody(int code) const;
   oxu::result_t Judge(int code) const;
   bool MayBeSentAgain() const;
 
@@ -104,14 +103,12 @@ class Transfer final : public IProcessorRequest,
 
   bool opened_socket_ = false;  // for the connection that is being made
   bool on_kept_connection_ = false;
-  int new_socket_ = -1;  // that of a new TLS connection
-  std::size_t header_bytes_ = 0;
+  int new_socket_ = -1;           // that of a new TLS connection
+  std::size_t header_bytes_ = 0;  // of the present answer, with the informational ones before it
   bool head_ended_ = false;
   std::unique_ptr<ContentDecoder> decoder_;
-  bool reads_until_stream_ends_ = false;
-  std::optional<std::uint64_t> answer_size_;  // when that is so, and the size is known
-  std::array<char, CURL_ERROR_SIZE> error_text_{};
   Abort abort_ = Abort::kNone;
+  oxu::result_t callback_failure_ = oxu::sOk;
   // How far the exchange is, since when; only once it has begun.
   HttpProgressInfo latest_progress_;
   std::size_t latest_header_bytes_ = 0;

@@ -6,6 +6,7 @@
 
 #include "network_services/curl_client/route/kerberos_token.h"
 #include "network_services/curl_client/transfer/ntlm_credentials.h"
+#include "network_services/http/content_decoder.h"
 #include "network_services/http/headers.h"
 
 namespace network_services::http_client {
@@ -15,10 +16,11 @@ using namespace oxu;
 namespace {
 
 void SetHttpVersion(CurlRequestHandles& handles, const Request& request) {
-  if (request.settings.http_version == kHttp11) {
+  const std::uint32_t version = request.HttpVersion();
+  if (version == kHttp11) {
     request.log(kTraceInfo) << " Using HTTP_VERSION_1_1";
     handles.Set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
-  } else if (request.settings.http_version == kHttp2) {
+  } else if (version == kHttp2) {
     request.log(kTraceInfo) << " Using CURL_HTTP_VERSION_2_0";
     handles.Set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_2_0);
   }
@@ -155,11 +157,6 @@ void SetKeepAlive(CurlRequestHandles& handles, const Request& request) {
   }
 }
 
-void SetTimeouts(CurlRequestHandles& handles, const Request& request) {
-  handles.Set(CURLOPT_CONNECTTIMEOUT_MS,
-              std::min<std::uint32_t>(request.ConnectTimeout(), INT_MAX));
-}
-
 }  // namespace
 
 void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
@@ -191,14 +188,20 @@ void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
   if (!request.accept_encoding.empty()) {
     log(kTraceDebug) << " Set CURLOPT_ACCEPT_ENCODING " << request.accept_encoding;
     handles.Set(CURLOPT_ACCEPT_ENCODING, request.accept_encoding.c_str());
+    handles.Set(CURLOPT_HTTP_CONTENT_DECODING,
+                !ContentDecoder::SufficesFor(request.accept_encoding));
   }
   SetKeepAlive(handles, request);
-  SetTimeouts(handles, request);
-  if (request.longest_time != 0) handles.Set(CURLOPT_TIMEOUT_MS, request.RemainingTime());
   handles.Set(CURLOPT_NOSIGNAL, true);
   handles.Set(CURLOPT_DNS_CACHE_TIMEOUT, 0);
   // Else a transfer that ends during its lookup has all others wait for the resolver's thread.
   handles.Set(CURLOPT_QUICK_EXIT, true);
+}
+
+void SetTimeouts(CurlRequestHandles& handles, const Request& request) {
+  handles.Set(CURLOPT_CONNECTTIMEOUT_MS,
+              std::min<std::uint32_t>(request.ConnectTimeout(), INT_MAX));
+  if (request.longest_time != 0) handles.Set(CURLOPT_TIMEOUT_MS, request.RemainingTime());
 }
 
 }  // namespace network_services::http_client

@@ -11,4 +11,7 @@ namespace network_services::http_client {
 void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
                         const CurlProxyRecord& proxy);
 
+// Of what is left of the request's time by now.
+void SetTimeouts(CurlRequestHandles& handles, const Request& request);
+
 }  // namespace network_services::http_client
