@@ -112,8 +112,8 @@ Step<bool> RequestConnection::JoinHttp2Session() {
   waited_for_http2_session_ = false;
   for (;;) {
     Trace(tracer_, kTraceInfo) << "Get http2 session from cache";
-    http2_ = client_.connections.http2_sessions().GetHttp2Session(target_.port(), target_.host(),
-                                                                  http2_identity_);
+    http2_ = client_.connections.http2_sessions().GetHttp2Session(
+        target_.port(), target_.host(), http2_identity_, request_.body.GetSize().value_or(0));
     if (!http2_) ThrowCheckFailedWithMessage("Cant get http2 router from cache");
     result_t status = http2_->status();
     Trace(tracer_, kTraceInfo) << "Got http2 router status "
@@ -166,9 +166,9 @@ void RequestConnection::LeaveHttp2Session() {
 
 bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
   const bool over_http2 = transport.IsHttp2();
-  const bool refused = transport.WasRefused();
-  if (!refused && !MayRepeatLostRequest(over_http2)) return false;
-  if (!refused || !http2_->IsFull()) {
+  const Refusal refusal = transport.GetRefusal();
+  if (refusal == Refusal::kNone && !MayRepeatLostRequest(over_http2)) return false;
+  if (refusal != Refusal::kNotHere) {
     if (++vain_attempts_ == kMostVainAttempts) return false;
     pause_ = Deadline((vain_attempts_ - 1) * kPause);
   }

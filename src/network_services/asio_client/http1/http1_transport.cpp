@@ -154,7 +154,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
            !read_ahead_ && sent_ == head_.contentLength;
   }
   bool HasResponseBegun() const override { return response_begun_; }
-  bool WasRefused() const override { return false; }
+  Refusal GetRefusal() const override { return Refusal::kNone; }
 
  private:
   enum class Body { kWanted, kIgnored };

@@ -115,7 +115,7 @@ void Http2Router::Stop(const std::exception_ptr& failure) {
   for (const auto& [id, stream] : std::exchange(streams_, {})) {
     stream->closed = true;
     // The server knows nothing of those that still wait for their turn.
-    if (!stream->sent && !stream->failure) stream->refused = true;
+    if (!stream->sent && !stream->failure) stream->refusal = Refusal::kNotNow;
     if (!stream->end_received) FailStream(*stream, failure);
     Wake(*stream);
   }
@@ -144,7 +144,10 @@ void Http2Router::OnSettings() {
 void Http2Router::OnGoAway(std::int32_t last_stream_id) {
   Trace(tracer_, kTraceError) << "Got GOAWAY frame";
   retired_ = true;
-  turned_all_away_ = last_stream_id == 0;
+  if (last_stream_id == 0) return;  // it takes none at all
+  for (auto late = streams_.upper_bound(last_stream_id); late != streams_.end(); ++late) {
+    late->second->refusal = Refusal::kNotHere;
+  }
 }
 
 void Http2Router::OnReset(std::uint32_t error_code) {
@@ -283,8 +286,12 @@ Step<> Http2Router::Deliver(Http2Stream& stream, byte_range_t chunk) {
 
 void Http2Router::OnStreamClosed(Http2Stream& stream, std::uint32_t error_code) {
   stream.closed = true;
-  if (error_code == NGHTTP2_REFUSED_STREAM && !stream.failure)
-    stream.refused = !stream.response_begun;
+  // Node says the latter while it has too much to send on the connection.
+  const bool refused =
+      error_code == NGHTTP2_REFUSED_STREAM || error_code == NGHTTP2_ENHANCE_YOUR_CALM;
+  if (refused && !stream.failure && !stream.response_begun && stream.refusal == Refusal::kNone) {
+    stream.refusal = Refusal::kNotNow;
+  }
   stream.callbacks->OnStreamClosed(error_code);
   // A whole answer counts, whatever the server says of the rest of the request.
   if (!stream.end_received) {
@@ -321,6 +328,9 @@ void Http2Router::AbortStream(Http2Stream& stream, std::exception_ptr failure) {
 void Http2Router::ResetStream(Http2Stream& stream) {
   if (std::exchange(stream.closed, true)) return;
   retired_ = true;
+  // After the whole answer the rest of a body ends with the connection: a reset is an offence to
+  // Tomcat, which would close it on all others.
+  if (stream.end_received) return;
   session_->SubmitReset(stream.id);
   StartWriteTask();
 }

@@ -54,8 +54,6 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   oxu::result_t status() const { return status_; }
   bool IsHttp2Supported() const { return http2_supported_; }
   bool IsRetired() const { return retired_; }
-  // Whether it has retired after it took some: then one that it has refused may go on to another.
-  bool IsFull() const { return retired_ && !turned_all_away_; }
   std::uint32_t GetMostStreams() const;
   const oxu::string_t& host() const { return host_; }
   std::uint16_t port() const { return port_; }
@@ -127,7 +125,6 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   oxu::result_t status_ = oxu::eNotInitialized;
   bool http2_supported_ = true;
   bool retired_ = false;
-  bool turned_all_away_ = false;
   std::shared_ptr<TcpSocket> connection_;
   oxu::ip_endpoint_t remote_endpoint_{};
   std::map<std::int32_t, std::shared_ptr<Http2Stream>> streams_;

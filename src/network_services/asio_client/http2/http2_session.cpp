@@ -271,7 +271,7 @@ int Http2Session::OnFrameNotSend(const nghttp2_frame* frame, int error) {
   // Any other frame is dropped because its stream has ended, and that tells how.
   Http2Stream* const stream = router_.FindStream(head.stream_id);
   if (stream && head.type == NGHTTP2_HEADERS) {
-    stream->refused = error == NGHTTP2_ERR_START_STREAM_NOT_ALLOWED;
+    if (error == NGHTTP2_ERR_START_STREAM_NOT_ALLOWED) stream->refusal = Refusal::kNotNow;
     stream->closed = true;
     router_.FailStream(*stream, MakeFailure(eUnspecified));
   }
@@ -337,8 +337,8 @@ int Http2Session::OnDataSourceReadCallback(std::int32_t id, std::span<std::uint8
                              << room.size();
   Http2Stream* const stream = router_.FindStream(id);
   if (!stream) {
-    Trace(tracer_, kTraceError) << "stream [" << id << "] was not found";
-    return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+    Trace(tracer_, kTraceInfo) << "stream [" << id << "] was not found";
+    return NGHTTP2_ERR_DEFERRED;
   }
   std::vector<std::uint8_t>& rest = stream->outgoing;
   const std::size_t count = std::min(rest.size(), room.size());

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "oxu/runtime/trace/boundary.h"
+#include "oxu/threading/io_context/timers.h"
 
 namespace network_casablanca {
 
@@ -12,6 +13,11 @@ using namespace oxu;
 namespace {
 
 constexpr char kTag[] = "h2cache ";
+
+// Bodies share a connection's window of 64 KiB, and a server may not read one before it is through
+// with another. So those that are sent at once must fit, also when half of the window hasn't been
+// given back yet. A larger one has a connection to itself.
+constexpr std::uint64_t kMostBodiesAtOnce = 32 << 10;
 
 struct Peer {
   const Http2Router& router;
@@ -33,12 +39,18 @@ Http2Lease& Http2Lease::operator=(Http2Lease other) noexcept {
   std::swap(cache_, other.cache_);
   std::swap(router_, other.router_);
   std::swap(busy_, other.busy_);
+  std::swap(body_size_, other.body_size_);
   return *this;
 }
 
 Http2Lease::~Http2Lease() {
   if (!router_) return;
-  Guarded(cache_->tracer_, kTag, [&] { cache_->ReleaseHttp2Session(*router_); });
+  Guarded(cache_->tracer_, kTag, [&] { cache_->ReleaseHttp2Session(*router_, body_size_); });
+}
+
+bool Http2SessionCache::Entry::HasRoomFor(std::uint64_t body_size) const {
+  return use_count < std::int64_t{router->GetMostStreams()} &&
+         (body_size == 0 || body_sizes == 0 || body_sizes + body_size <= kMostBodiesAtOnce);
 }
 
 std::uint64_t Http2SessionCache::Entry::IdleMilliseconds() const {
@@ -68,15 +80,16 @@ Http2SessionCache::~Http2SessionCache() {
 }
 
 Http2Lease Http2SessionCache::GetHttp2Session(std::uint16_t port, string_view_t host,
-                                              string_view_t identity) {
+                                              string_view_t identity, std::uint64_t body_size) {
   if (stopped_) {
     Trace(tracer_, kTraceInfo) << kTag << "Cant get http2 session: stopped";
     return {};
   }
   try {
     RemoveStaleConnections();
-    Entry& entry = FindOrCreateEntry(port, host, identity);
-    return Http2Lease(this, entry.router, /*busy=*/entry.use_count++ != 0);
+    Entry& entry = FindOrCreateEntry(port, host, identity, body_size);
+    entry.body_sizes += body_size;
+    return Http2Lease(this, entry.router, /*busy=*/entry.use_count++ != 0, body_size);
   } catch (...) {
     Trace(tracer_, kTraceError) << "h2cache - exception on GetHttp2Session";
     throw;
@@ -85,12 +98,12 @@ Http2Lease Http2SessionCache::GetHttp2Session(std::uint16_t port, string_view_t 
 
 Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t port,
                                                                string_view_t host,
-                                                               string_view_t identity) {
+                                                               string_view_t identity,
+                                                               std::uint64_t body_size) {
   for (Entry& entry : entries_) {
     const Http2Router& router = *entry.router;
     if (router.port() != port || router.host() != host || entry.identity != identity) continue;
-    if (entry.closing || IsWornOut(router)) continue;
-    if (entry.use_count >= std::int64_t{router.GetMostStreams()}) continue;
+    if (entry.closing || IsWornOut(router) || !entry.HasRoomFor(body_size)) continue;
     Trace(tracer_, kTraceInfo) << kTag << "return existing http2 connection for " << Peer{router}
                                << " useCount " << entry.use_count << " lastReleased "
                                << entry.IdleMilliseconds() << "ms";
@@ -102,11 +115,12 @@ Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t por
   return entries_.back();
 }
 
-void Http2SessionCache::ReleaseHttp2Session(const Http2Router& router) {
+void Http2SessionCache::ReleaseHttp2Session(const Http2Router& router, std::uint64_t body_size) {
   const auto entry = std::ranges::find_if(
       entries_, [&](const Entry& candidate) { return candidate.router.get() == &router; });
   if (entry == entries_.end()) return;
   --entry->use_count;
+  entry->body_sizes -= body_size;
   if (Failed(router.status())) {
     Trace(tracer_, kTraceInfo) << kTag << "http2 router " << &router << " is not connected to "
                                << Peer{router} << " Should remove it";
@@ -131,11 +145,22 @@ void Http2SessionCache::RemoveStaleConnections() {
     entry.closing = router.CloseHttp2Session();
   }
   entries_.remove_if([](const Entry& entry) { return entry.closing && entry.closing->is_done(); });
+  const auto is_idle = [](const Entry& entry) { return entry.use_count == 0 && !entry.closing; };
+  if (std::ranges::any_of(entries_, is_idle) && !std::exchange(timer_armed_, true)) StartTimer();
+}
+
+void Http2SessionCache::StartTimer() {
+  StartTimeoutTimer(*io_, stale_timeout_, timer_.GetToken(), [this](result_t result) {
+    if (Failed(result)) return;  // there may be no cache any more
+    timer_armed_ = false;
+    RemoveStaleConnections();
+  });
 }
 
 Task<> Http2SessionCache::ClearCache() {
   Trace(tracer_, kTraceInfo) << kTag << "ClearCache";
   stopped_ = true;
+  timer_.RequestStop();
   Trace(tracer_, kTraceInfo) << kTag << "ClearCache " << entries_.size();
   std::vector<Task<>> closes;
   for (const Entry& entry : std::exchange(entries_, {})) {

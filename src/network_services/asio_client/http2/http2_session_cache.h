@@ -1,6 +1,6 @@
 // The HTTP/2 connections of one client: one router for each host and port, and further ones while
-// there are more requests than its server takes at once, for as long as they are used and for a
-// while after. All but the destructor is for the I/O thread.
+// there are more requests or larger bodies than it takes at once, for as long as they are used and
+// for a while after. All but the destructor is for the I/O thread.
 #pragma once
 
 #include <chrono>
@@ -34,12 +34,14 @@ class Http2Lease {
 
  private:
   friend class Http2SessionCache;
-  Http2Lease(Http2SessionCache* cache, std::shared_ptr<Http2Router> router, bool busy)
-      : cache_(cache), router_(std::move(router)), busy_(busy) {}
+  Http2Lease(Http2SessionCache* cache, std::shared_ptr<Http2Router> router, bool busy,
+             std::uint64_t body_size)
+      : cache_(cache), router_(std::move(router)), busy_(busy), body_size_(body_size) {}
 
   Http2SessionCache* cache_ = nullptr;
   std::shared_ptr<Http2Router> router_;
   bool busy_ = false;
+  std::uint64_t body_size_ = 0;
 };
 
 class Http2SessionCache {
@@ -51,10 +53,10 @@ class Http2SessionCache {
   ~Http2SessionCache();
 
   // Requests share a router when port, host and `identity` are exactly the same: that is for all
-  // else that made the connection what it is, like the policy that its server has passed. The lease
-  // is empty after ClearCache.
+  // else that made the connection what it is, like the policy that its server has passed. The size
+  // is that of the request's body. The lease is empty after ClearCache.
   Http2Lease GetHttp2Session(std::uint16_t port, oxu::string_view_t host,
-                             oxu::string_view_t identity = {});
+                             oxu::string_view_t identity = {}, std::uint64_t body_size = 0);
 
   // Ends when every router is closed. The cache need not live that long.
   oxu::Task<> ClearCache();
@@ -67,21 +69,26 @@ class Http2SessionCache {
     std::shared_ptr<Http2Router> router;
     oxu::string_t identity;
     std::int32_t use_count = 0;
+    std::uint64_t body_sizes = 0;  // of its users
     Clock::time_point last_used = Clock::now();
     std::optional<oxu::Task<>> closing = {};
 
+    bool HasRoomFor(std::uint64_t body_size) const;
     std::uint64_t IdleMilliseconds() const;
   };
 
-  Entry& FindOrCreateEntry(std::uint16_t port, oxu::string_view_t host,
-                           oxu::string_view_t identity);
-  void ReleaseHttp2Session(const Http2Router& router);
+  Entry& FindOrCreateEntry(std::uint16_t port, oxu::string_view_t host, oxu::string_view_t identity,
+                           std::uint64_t body_size);
+  void ReleaseHttp2Session(const Http2Router& router, std::uint64_t body_size);
   void RemoveStaleConnections();
+  void StartTimer();
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
   const std::uint32_t read_chunk_size_;
   const std::uint64_t stale_timeout_;
+  const oxu::CancellationSource timer_;
+  bool timer_armed_ = false;
   bool stopped_ = false;
   std::list<Entry> entries_;
 };

@@ -12,6 +12,7 @@
 
 #include <oxu/runtime/value/range.h>
 
+#include "network_services/asio_client/request/http_transport.h"
 #include "oxu/runtime/sync/cancellation.h"
 #include "oxu/threading/io_context/step.h"
 #include "oxu/threading/io_context/timers.h"
@@ -47,9 +48,9 @@ struct Http2Stream {
   std::coroutine_handle<> reader, writer;
 
   std::exception_ptr failure;
-  bool closed = false;   // or about to be, by a reset
-  bool sent = false;     // its header has left the queue
-  bool refused = false;  // the server has done nothing with it
+  bool closed = false;  // or about to be, by a reset
+  bool sent = false;    // its header has left the queue
+  Refusal refusal = Refusal::kNone;
 
   // What nghttp2 has yet to take of the request's body.
   std::vector<std::uint8_t> outgoing;

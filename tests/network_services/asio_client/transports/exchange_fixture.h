@@ -118,7 +118,7 @@ class ExchangeFixture : public testing::Test {
       exchange.headers.append(name).append("=").append(value).append(";");
     }
     exchange.reusable = transport->CanReuseConnection();
-    exchange.refused = transport->WasRefused();
+    exchange.refused = transport->GetRefusal() != Refusal::kNone;
     co_await transport->StopTransport();
   }
 

@@ -354,6 +354,14 @@ TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
   });
   Http2SessionCache cache(services_.tracer, io_, 0, 600'000);
   Http2SessionCache forgetful(services_.tracer, io_, 0, 0);
+  Http2SessionCache brief(services_.tracer, io_, 0, 20);
+  const auto connect = [&](const Http2Lease& lease) -> Step<std::shared_ptr<TcpSocket>> {
+    auto socket = co_await Connect(server);
+    lease->SetConnection(socket);
+    const bool supported = co_await lease->ConnectFinished();
+    EXPECT_TRUE(supported);
+    co_return socket;
+  };
   RunOn(*io_, [&]() -> Task<> {
     Http2Lease first = cache.GetHttp2Session(443, "host");
     Http2Lease second = cache.GetHttp2Session(443, "host");
@@ -365,10 +373,7 @@ TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
     EXPECT_NE(cache.GetHttp2Session(444, "host").router(), router);
     EXPECT_NE(cache.GetHttp2Session(443, "host", "stricter").router(), router);
 
-    auto socket = co_await Connect(server);
-    first->SetConnection(socket);
-    const bool supported = co_await second->ConnectFinished();
-    EXPECT_TRUE(supported);
+    auto socket = co_await connect(first);
     EXPECT_NE(cache.GetHttp2Session(443, "host").router(), router);  // that takes two at once
     first = {};
     second = {};
@@ -381,15 +386,43 @@ TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
     second->Http2ConnectionIsNotSupported();
     EXPECT_EQ(cache.GetHttp2Session(443, "host")->status(), eNotSupported);
 
-    socket = co_await Connect(server);
-    forgetful.GetHttp2Session(443, "host")->SetConnection(socket);
+    first = forgetful.GetHttp2Session(443, "host");
+    socket = co_await connect(first);
+    first = {};
     EXPECT_FALSE(socket->IsOpen());
 
-    socket = co_await Connect(server);
-    cache.GetHttp2Session(1, "idle")->SetConnection(socket);
+    first = brief.GetHttp2Session(443, "host");
+    socket = co_await connect(first);
+    first = {};
+    for (int i = 0; i < 500 && socket->IsOpen(); ++i) {
+      co_await SleepUntil(*io_, Deadline(10), CancellationToken());
+    }
+    EXPECT_FALSE(socket->IsOpen());
+
+    first = cache.GetHttp2Session(1, "idle");
+    socket = co_await connect(first);
+    first = {};
+    EXPECT_TRUE(socket->IsOpen());
     co_await cache.ClearCache();
     EXPECT_FALSE(socket->IsOpen());
     EXPECT_FALSE(cache.GetHttp2Session(443, "host"));
+  }).get();
+}
+
+// A server may not read one body before it is through with another, and they share a window.
+TEST_F(Http2, OnlySmallBodiesShareASession) {
+  const struct {
+    std::uint64_t first, second;
+    bool shared;
+  } cases[] = {{0, 1 << 20, true}, {1 << 20, 0, true}, {10'000, 20'000, true}, {1 << 20, 1, false}};
+  Http2SessionCache cache(services_.tracer, io_, 0, 600'000);
+  RunOn(*io_, [&]() -> Task<> {
+    for (const auto& [first_size, second_size, shared] : cases) {
+      const Http2Lease first = cache.GetHttp2Session(443, "host", {}, first_size);
+      const Http2Lease second = cache.GetHttp2Session(443, "host", {}, second_size);
+      EXPECT_EQ(first.router() == second.router(), shared) << first_size << " " << second_size;
+    }
+    co_return;
   }).get();
 }
 
