@@ -3,8 +3,10 @@
 #include <utility>
 
 #include <oxu/host/host.h>
+#include <oxu/host/task.h>
 #include <oxu/memory/memory_cache.h>
 #include <oxu/runtime/implements.h>
+#include <oxu/threading/timer.h>
 
 namespace oxu::host {
 namespace {
@@ -16,19 +18,18 @@ constexpr MemoryCacheSettings3 kLimits{.minimumCacheSize = 16 << 20,
                                        .absoluteCacheLimit = 1 << 30,
                                        .shrinkAgeLimit = 60'000};
 
-// Freed blocks of 64 KiB stay for the next temporary IO, 64 of them also when the last one has
-// gone: to take memory from the system and give it back costs more than to decode a mail into it.
-constexpr CachedAllocatorSettings kSpare{.max_cached_blocks = 256,
-                                         .keep_cached_blocks = 64,
-                                         .shrink_mode = CachedAllocatorSettings::kShrinkWhenUnused};
+// Up to 16 MiB of freed blocks stay for the next temporary IO, for a minute at most: to take memory
+// from the system and give it back costs more than to decode a mail into it.
+constexpr CachedAllocatorSettings kSpare{.max_cached_blocks = 256};
+constexpr duration_t kSpareTime = 60'000;
 
 // The module's own, whose caches would take all that the limit allows.
 class MemoryCache : public Implements<IMemoryCacheManager, IPriorityMemoryCacheManager> {
  public:
-  MemoryCache(ObjectPtr<IMemoryCacheManager> manager, IBlockAllocator* blocks)
+  MemoryCache(ObjectPtr<IMemoryCacheManager> manager, ObjectPtr<ICachedAllocator> blocks)
       : manager_(std::move(manager)),
         with_priority_(QueryInterfaceOrThrow<IPriorityMemoryCacheManager>(manager_.get())),
-        blocks_(QueryInterfaceOrThrow<ICachedAllocator>(blocks)) {}
+        blocks_(std::move(blocks)) {}
 
   // The manager's limits can be asked for here too.
   result_t QueryInterface(iid_t id, void** out) override {
@@ -72,7 +73,11 @@ ObjectPtr<IObject> MakeMemoryCache(const Host& host) {
   ObjectPtr<IMemoryCacheManager> manager;
   ThrowIfFailed(host.Make<IMemoryCacheManagerFactory>(CLSID_MemoryCacheManagerFactory)
                     ->Create(&kLimits, blocks.get(), manager.Ref()));
-  return ObjectPtr<IMemoryCacheManager>(MakeObject<MemoryCache>(std::move(manager), blocks.get()));
+  const auto spare = QueryInterfaceOrThrow<ICachedAllocator>(blocks.get());
+  if (ObjectPtr<ITimer> timer; Succeeded(GetInterface(host.locator(), timer))) {
+    timer->SetPeriodic(MakeTask([spare] { spare->Shrink(0); }).get(), kSpareTime);
+  }
+  return ObjectPtr<IMemoryCacheManager>(MakeObject<MemoryCache>(std::move(manager), spare));
 }
 
 }  // namespace oxu::host

@@ -147,7 +147,7 @@ TEST(Host, TemporaryIosKeepLittleInMemory) {
   EXPECT_GT(bytes(), 4u << 20);
   EXPECT_LE(bytes(), (16u << 20) + ios.size() * (128 << 10));
   ios.clear();
-  EXPECT_LE(bytes(), 4u << 20);
+  EXPECT_LE(bytes(), 16u << 20);
   EXPECT_EQ(memory->ShrinkUsedMemory(), sOk);
   EXPECT_EQ(bytes(), 0u);
 }
