@@ -136,8 +136,11 @@ TEST(HeaderLine, Encodes) {
       {"a b\xE9x\ty", "a =?UTF-8?B?Yul4?=\ty"},
       {"\xE9 \xE9 ", "=?UTF-8?B?6SDp?= "},
       {std::string(48, '\xFF'), "=?UTF-8?B?" + std::string(60, '/') + "?= =?UTF-8?B?////?="},
+      // Whole characters, and where it can be no "=" before the last word.
       {std::string(44, 'x') + "\xC3\xA4",
-       "=?UTF-8?B?eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHg=?= =?UTF-8?B?w6Q=?="},
+       "=?UTF-8?B?eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4?= =?UTF-8?B?eHjDpA==?="},
+      {"x" + std::string(40, 'x') + "\xF0\x9F\x98\x80" + "\xC3\xA4",
+       "=?UTF-8?B?eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHjwn5iA?= =?UTF-8?B?w6Q=?="},
   };
   for (const auto& [in, expected] : cases) {
     std::string out;
@@ -151,6 +154,7 @@ TEST(HeaderLine, Decodes) {
       {"=?x?b?SGk=?= =?x?Q?a_b=3Dc d?=", "Hia b=c d"},
       {"=?x?Q?a?=  =?x?Q?b?= c ", "a  b c "},
       {"=?x?X?a?= =?x?Q?\?=", "=?x?X?a?= =?x?Q?\?="},
+      {"a \r\n\tb\r\n =?x?Q?c?=\n  =?x?Q?d?=\r\n e", "a \tb cd e"},
       {"=?x?q?==41=4g=4?==?x?q?z=?=", "==41=4g=4z"},
   };
   for (const auto& [in, expected] : cases) {

@@ -1,3 +1,5 @@
+#include <sstream>
+
 #include <gmock/gmock.h>
 
 #include <oxu/runtime/get_interface.h>
@@ -111,7 +113,7 @@ TEST_F(Message, HasPartsWithProperties) {
     std::string value;
   } cases[] = {
       {root, kPropertyFrom4, "Jörg <j@a.test>"},
-      {root, kPropertyName, "[From:Jörg <j@a.test>][Subject:Helloworld][Time: Monday]"},
+      {root, kPropertyName, "[From:Jörg <j@a.test>][Subject:Hello world][Time: Monday]"},
       {root, kPropertySignedOrEncrypted, "1"},
       {root, kPropertySize, std::to_string(kMail.size())},
       {root, kPropertyCc, kNotFound},
@@ -296,7 +298,7 @@ TEST_F(Message, EncodesNamesInAddressesAsAWhole) {
       {u"\u00E4: a@x (\u00E4);", "=?UTF-8?B?w6Q=?= : a@x (=?UTF-8?B?w6Q=?=);"},
       {std::u16string(30, u'\u00E4') + u" <a@x>",
        "=?UTF-8?B?w6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TD"
-       "pMOk?= <a@x>"},
+       "pMOk?=\n <a@x>"},
   };
   for (const auto& [value, expected] : cases) {
     Open("From: x\n\n");
@@ -307,6 +309,65 @@ TEST_F(Message, EncodesNamesInAddressesAsAWhole) {
   Set(root, kPropertyNewHeader, u"Content-Disposition: inline; filename=\"\u00E4 b\"");
   EXPECT_EQ(Flushed(),
             "From: x\nContent-Disposition: inline; filename=\"=?UTF-8?B?w6QgYg==?=\"\n\n");
+}
+
+TEST_F(Message, ReadsAddressesAsTheyAreWritten) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"=?utf-8?Q?=C3=A4=2C_b?= <a@x>,\n =?utf-8?Q?c_=22d=22?=\n =?utf-8?Q?_\\?= <c@x>",
+       "\"ä, b\" <a@x>, \"c \\\"d\\\" \\\\\" <c@x>"},
+      {"\"=?utf-8?Q?=C3=A4=2C_=22b?=\" <a@x>, \"c, d\" <c@x>",
+       "\"ä, \\\"b\" <a@x>, \"c, d\" <c@x>"},
+      {"A\n =?utf-8?Q?=C3=A4?= (c) <a@x>; b@x", "A ä  <a@x>; b@x"},
+      {"\"a <a@x>", "\"a <a@x>"},
+  };
+  for (const auto& [written, expected] : cases) {
+    const std::string mail = "From: a\nTo: " + written + "\nSubject: =?utf-8?Q?=C3=A4?=\n\n";
+    Open(mail);
+    EXPECT_EQ(Get(root, kPropertyTo), expected);
+    for (const std::uint32_t property : {kPropertyTo, kPropertySubject}) {
+      Set(root, property, oxu::text::ToWideLossy(Get(root, property)));
+    }
+    EXPECT_FALSE(oxu::QueryInterfaceOrThrow<IMimeObject>(root.get())->IsModified());
+    Set(root, kPropertyTo, oxu::text::ToWideLossy(expected + ", \u00E4@x"));
+    Open(std::string(Flushed()));
+    EXPECT_EQ(Get(root, kPropertyTo), expected + ", \u00E4@x");
+  }
+}
+
+// Where others read the same: after commas, between words, never in quotes or behind the name.
+TEST_F(Message, FoldsWhatItWrites) {
+  const std::u16string name = u"\"" + std::u16string(66, u'a') + u", b c\"", word(70, u'w');
+  const std::u16string letters(60, u'\u4E00');
+  const std::u16string longest(2000, u'x');
+  Open(Multipart({"Content-Type: image/png\n\na"}));
+  Set(root, kPropertyNewHeader, u"To: " + name + u" <a@x>, B C <b@x>, " + name + u" <c@x>");
+  Set(root, kPropertySubject, word + u" " + word + u"  b");
+  Set(root, kPropertyNewHeader, u"X-A: " + letters);
+  Set(root, kPropertyNewHeader, u"X-B: " + longest);
+  Set(root, kPropertyFrom, u"\"" + longest + u"\" <a@x>");
+  Set(parts[0], kPropertyFileName, letters + u" " + longest);
+  const std::string written = Flushed();
+  EXPECT_THAT(written,
+              HasSubstr("To: \"" + std::string(66, 'a') + ", b c\"\n <a@x>, B C <b@x>,\n \""));
+  EXPECT_THAT(written, HasSubstr("Subject: " + std::string(70, 'w') + "\n " + std::string(70, 'w') +
+                                 "  b\n"));
+  std::istringstream lines(written);
+  for (std::string line; std::getline(lines, line);) EXPECT_LE(line.size(), 78u + 2) << line;
+
+  Open(written);
+  EXPECT_EQ(Get(root, kPropertySubject),
+            oxu::text::ToUtf8Lossy(word + u" " + word + u"  b").c_str());
+  EXPECT_EQ(Get(parts[0], kPropertyFileName),
+            oxu::text::ToUtf8Lossy(letters + u" " + longest).c_str());
+  EXPECT_EQ(Get(root, kPropertyFrom), oxu::text::ToUtf8Lossy(longest + u" <a@x>").c_str());
+}
+
+TEST_F(Message, OpensWhenAllPartsButAnEmptyMultipartAreDeleted) {
+  Open(Multipart({"Content-Type: multipart/mixed; boundary=c\n", "\na"}));
+  ASSERT_EQ(parts.size(), 1u);
+  Delete(parts[0]);
+  Open(std::string(Flushed()));
+  EXPECT_THAT(TextsOf(root), ElementsAre(""));
 }
 
 TEST_F(Message, KeepsTheBlankLineAndTheLineBreaks) {

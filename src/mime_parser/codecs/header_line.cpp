@@ -68,20 +68,25 @@ bool isWordByte(unsigned char c) { return !isBlank(c); }
 // The next words as long as they must be encoded, with the blanks between them.
 std::string_view takeCodedRun(std::string_view& text) {
   const char* const begin = text.data();
-  for (std::string_view rest = text; !consistsOf(takeWhile(rest, isWordByte), isVisible);) {
+  for (std::string_view rest = text;;) {
+    const std::string_view word = takeWhile(rest, isWordByte);
+    if (consistsOf(word, isVisible) && word.size() <= kLongestPlainWord) break;
     text = rest;
     takeWhile(rest, isBlank);
   }
   return {begin, text.data()};
 }
 
-// At most `most` bytes, and if that can be, no part of a UTF-8 character.
+// At most `most` bytes, a multiple of three. If that can be, whole UTF-8 characters, and then still
+// a multiple of three: some readers lose what follows a word that ends in "=".
 std::string_view takeChunk(std::string_view& text, std::size_t most) {
   std::size_t size = std::min(most, text.size());
-  for (std::size_t at = size; size < text.size() && at > 0 && at + 4 > size; --at) {
-    if ((text[at] & 0xC0) == 0x80) continue;
-    size = at;
-    break;
+  if (size < text.size()) {
+    const auto endsCharacter = [&](std::size_t at) { return (text[at] & 0xC0) != 0x80; };
+    std::size_t whole = size, even = size;
+    while (whole > 0 && !endsCharacter(whole)) --whole;
+    while (even > 0 && !endsCharacter(even)) even -= 3;
+    if (whole + 4 > size) size = even > 0 ? even : whole;
   }
   const std::string_view chunk = text.substr(0, size);
   text.remove_prefix(size);
@@ -101,12 +106,22 @@ EncodeDecodeParseException::EncodeDecodeParseException(std::string_view operatio
   }
 }
 
-void encodeWords(std::string_view text, std::string& out, std::string_view charset) {
+void encodeWords(std::string_view text, std::string& out, std::string_view charset,
+                 std::size_t column) {
   if (charset.size() > 63) throw std::length_error("Charset name too long");
   const std::size_t chunkSize = (67 - charset.size()) / 4 * 3;
-  for (const char* space = ""; !text.empty(); space = " ") {
+  const std::size_t taken = column +
+                            std::string_view(
+                                "=?"
+                                "?B?"
+                                "?=")
+                                .size() +
+                            charset.size();
+  const std::size_t left = taken < kGoodLineLength ? (kGoodLineLength - taken) / 4 * 3 : 0;
+  std::size_t size = left != 0 ? std::min(left, chunkSize) : chunkSize;
+  for (const char* space = ""; !text.empty(); space = " ", size = chunkSize) {
     out += space;
-    encodeWord(takeChunk(text, chunkSize), out, charset);
+    encodeWord(takeChunk(text, size), out, charset);
   }
 }
 
@@ -116,30 +131,34 @@ void encodeWord(std::string_view text, std::string& out, std::string_view charse
   out += "?=";
 }
 
-void encodeHeaderLine(std::string_view text, std::string& out, std::string_view charset) {
+void encodeHeaderLine(std::string_view text, std::string& out, std::string_view charset,
+                      std::size_t column) {
   requireItem("encodeHeaderLine()", text);
-  while (!text.empty()) {
+  for (; !text.empty(); column = 0) {
     out += takeWhile(text, isBlank);
     const std::string_view coded = takeCodedRun(text);
-    encodeWords(coded, out, charset);
+    encodeWords(coded, out, charset, column);
     if (coded.empty()) out += takeWhile(text, isWordByte);
   }
 }
 
+bool takeEncodedWords(std::string_view& text, std::string& out) {
+  bool found = false;
+  std::string_view rest = text, between;
+  while (const std::optional<EncodedWord> word = takeEncodedWord(rest)) {
+    if (between.size() > 1 && !std::any_of(between.begin(), between.end(), isBreak)) out += between;
+    (word->base64 ? decodeB : decodeQ)(word->text, out);
+    found = true;
+    text = rest;
+    between = takeWhile(rest, IsSpace);
+  }
+  return found;
+}
+
 void decodeHeaderLine(std::string_view text, std::string& out) {
   requireItem("decodeHeaderLine()", text);
-  for (bool afterWord = false; !text.empty();) {
-    const std::string_view space = takeWhile(text, IsSpace);
-    const std::optional<EncodedWord> word = takeEncodedWord(text);
-    if (!(word && afterWord && space.size() == 1)) out += space;
-    afterWord = word.has_value();
-    if (word) {
-      (word->base64 ? decodeB : decodeQ)(word->text, out);
-    } else if (!text.empty()) {
-      out += text.front();
-      text.remove_prefix(1);
-    }
-  }
+  replaceEncodedWords(text, out,
+                      [](const std::string& words) -> const std::string& { return words; });
 }
 
 }  // namespace mime

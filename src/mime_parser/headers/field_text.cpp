@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <vector>
 
 #include <oxu/runtime/text/string_view.h>
 
@@ -16,9 +17,12 @@ constexpr std::string_view kHeaderCharset = "UTF-8";
 
 bool isPrintable(unsigned char c) { return isBlank(c) || isVisible(c); }
 
+constexpr std::string_view kAddressSpecials = "()<>[]:;@,";
+
 struct Grammar {
   std::string_view specials;  // what ends a word besides blanks and quotes
   std::string_view quote;     // around encoded words
+  char separator;             // of addresses or parameters
 };
 
 std::optional<Grammar> grammarOf(std::string_view field) {
@@ -29,10 +33,10 @@ std::optional<Grammar> grammarOf(std::string_view field) {
   const auto isField = [&](std::string_view name) {
     return oxu::text::EqualsIgnoreCaseAscii(field, name);
   };
-  if (isField("content-type") || isField("content-disposition")) return Grammar{";=", "\""};
+  if (isField("content-type") || isField("content-disposition")) return Grammar{";=", "\"", ';'};
   if (std::any_of(std::begin(kAddresses), std::end(kAddresses), isField) ||
       oxu::text::StartsWithIgnoreCaseAscii(field, "resent-")) {
-    return Grammar{"()<>[]:;@,", ""};
+    return Grammar{kAddressSpecials, "", ','};
   }
   return std::nullopt;
 }
@@ -62,7 +66,11 @@ std::string encodeItems(std::string_view text, const Grammar& grammar) {
   const auto finishCoded = [&] {
     if (coded.empty()) return;
     out += grammar.quote;
-    encodeWord(coded, out, kHeaderCharset);
+    if (coded.size() * 4 / 3 <= kLongestPlainWord) {
+      encodeWord(coded, out, kHeaderCharset);
+    } else {
+      encodeWords(coded, out, kHeaderCharset);
+    }
     out += grammar.quote;
     coded.clear();
   };
@@ -74,7 +82,7 @@ std::string encodeItems(std::string_view text, const Grammar& grammar) {
     const auto blanksUnless = [&](bool mayTouch) {
       return mayTouch || !blanks.empty() ? blanks : " ";
     };
-    if (consistsOf(item, isPrintable)) {
+    if (consistsOf(item, isPrintable) && item.size() <= kLongestPlainWord) {
       const bool mayTouch =
           coded.empty() || written.empty() || kMayFollow.find(written.front()) != kMayFollow.npos;
       finishCoded();
@@ -90,12 +98,75 @@ std::string encodeItems(std::string_view text, const Grammar& grammar) {
   return out;
 }
 
+std::string escaped(std::string_view text) {
+  std::string out;
+  for (const char c : text) {
+    if (c == '"' || c == '\\') out += '\\';
+    out += c;
+  }
+  return out;
+}
+
+std::string decodeAddresses(std::string_view text) {
+  const auto quotedIfNeeded = [](const std::string& name) {
+    const bool special = name.find_first_of(kAddressSpecials) != name.npos ||
+                         name.find_first_of("\"\\") != name.npos;
+    return special ? '"' + escaped(name) + '"' : name;
+  };
+  std::string out;
+  while (!text.empty()) {
+    if (const std::string_view quoted = takeQuotedString(text); !quoted.empty()) {
+      replaceEncodedWords(quoted, out, escaped);
+    } else {
+      const std::string_view plain = text.substr(0, text.find('"', 1));
+      text.remove_prefix(plain.size());
+      replaceEncodedWords(plain, out, quotedIfNeeded);
+    }
+  }
+  return out;
+}
+
+// How well a line can be broken before some blanks.
+enum class Break { kNone, kBetweenWords, kGood };
+
+std::vector<Break> breaksIn(std::string_view field, std::string_view line) {
+  const std::optional<Grammar> grammar = grammarOf(field);
+  std::vector<Break> breaks(line.size(), Break::kNone);
+  const std::size_t end = TrimEnd(line, isBlank).size();
+  std::size_t quotedUntil = 0;
+  for (std::size_t at = 0; at < end; ++at) {
+    if (grammar && line[at] == '"' && at >= quotedUntil) {
+      std::string_view rest = line.substr(at);
+      quotedUntil = at + takeQuotedString(rest).size();
+    }
+    if (at == 0 || !isBlank(line[at]) || isBlank(line[at - 1])) continue;
+    const std::string_view before = line.substr(0, at);
+    if (before.ends_with("?=") && line.substr(at + 1).starts_with("=?")) {
+      breaks[at] = Break::kGood;
+    } else if (at >= quotedUntil && at != field.size() + 1) {  // there some readers keep the blank
+      const bool good = !grammar || before.ends_with(grammar->separator);
+      breaks[at] = good ? Break::kGood : Break::kBetweenWords;
+    }
+  }
+  return breaks;
+}
+
 }  // namespace
 
 std::string EncodeFieldText(std::string_view field, std::string_view text) {
   const std::optional<Grammar> grammar = grammarOf(field);
-  return grammar && !consistsOf(text, isPrintable) ? encodeItems(text, *grammar)
-                                                   : EncodeHeaderText(text);
+  if (grammar && !consistsOf(text, isBlank)) return encodeItems(text, *grammar);
+  std::string encoded;
+  encodeHeaderLine(text, encoded, kHeaderCharset, field.size() + 2);
+  return encoded;
+}
+
+std::string DecodeFieldText(std::string_view field, std::string_view text) {
+  const std::optional<Grammar> grammar = grammarOf(field);
+  if (grammar && grammar->separator == ',') return decodeAddresses(text);
+  std::string decoded;
+  decodeHeaderLine(text, decoded);
+  return decoded;
 }
 
 std::string EncodeHeaderText(std::string_view text) {
@@ -104,14 +175,37 @@ std::string EncodeHeaderText(std::string_view text) {
   return encoded;
 }
 
-std::string EncodeParameterText(std::string_view text) {
+std::string EncodeParameterText(std::string_view param, std::string_view text) {
   // Readers disagree about escapes in quoted strings, but not about encoded words.
-  if (consistsOf(text, isPrintable) && text.find_first_of("\"\\") == text.npos) {
+  if (consistsOf(text, isPrintable) && text.find_first_of("\"\\") == text.npos &&
+      text.size() <= kLongestPlainWord) {
     return EncodeHeaderText(text);
   }
   std::string encoded;
-  encodeWords(text, encoded, kHeaderCharset);
+  encodeWords(text, encoded, kHeaderCharset, param.size() + 3);
   return encoded;
+}
+
+std::string FoldFieldLine(std::string_view field, std::string_view line,
+                          std::string_view lineBreak) {
+  const std::vector<Break> breaks = breaksIn(field, line);
+  std::string out;
+  std::size_t start = 0;
+  while (line.size() - start > kGoodLineLength) {
+    // The last of the best that leave a good line, or else the first.
+    std::size_t best = start;
+    Break quality = Break::kBetweenWords;
+    for (std::size_t at = start + 1; at < line.size(); ++at) {
+      if (at - start > kGoodLineLength && best != start) break;
+      if (breaks[at] < quality) continue;
+      quality = breaks[at];
+      best = at;
+    }
+    if (best == start) break;
+    out.append(line.substr(start, best - start)).append(lineBreak);
+    start = best;
+  }
+  return out.append(line.substr(start));
 }
 
 }  // namespace mime

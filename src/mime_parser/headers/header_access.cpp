@@ -5,7 +5,6 @@
 #include <oxu/runtime/text/text_convert.h>
 
 #include "mime_parser/codecs/characters.h"
-#include "mime_parser/codecs/header_line.h"
 #include "mime_parser/headers/field_text.h"
 #include "oxu/runtime/trace/boundary.h"
 
@@ -21,12 +20,8 @@ std::string onOneLine(std::string_view text) {
 }  // namespace
 
 oxu::wstring_t GetDecodedHeaderValue(HeaderList& headers, std::string_view field) {
-  std::string decoded;
-  for (std::string_view rest = headers.find(field).value(); !rest.empty();) {
-    decodeHeaderLine(Trim(takeWhile(rest, [](char c) { return !isBreak(c); }), isBlank), decoded);
-    takeWhile(rest, isBreak);
-  }
-  return oxu::text::ToWideLossy(decoded);
+  const std::string text = headers.find(field).text();
+  return oxu::text::ToWideLossy(DecodeFieldText(field, Trim(std::string_view(text), IsSpace)));
 }
 
 result_t TryGetDecodedHeaderValue(HeaderList& headers, oxu::TracerRef tracer,
@@ -48,8 +43,10 @@ bool HasHeaderParameter(HeaderList& headers, std::string_view field, std::string
 }
 
 void SetHeaderValue(std::string_view field, oxu::wstring_view_t value, HeaderList& headers) {
+  HeaderField* const found = headers.tryFind(field);
+  if (found && GetDecodedHeaderValue(headers, field) == value) return;
   const std::string encoded = EncodeFieldText(field, onOneLine(oxu::text::ToUtf8Lossy(value)));
-  if (HeaderField* const found = headers.tryFind(field)) {
+  if (found) {
     found->setValue(encoded);
   } else {
     headers.addField(field, encoded);
@@ -59,10 +56,11 @@ void SetHeaderValue(std::string_view field, oxu::wstring_view_t value, HeaderLis
 void SetHeaderParameterValue(std::string_view field, std::string_view param,
                              oxu::wstring_view_t value, HeaderList& headers) {
   HeaderField& found = headers.find(field);
+  if (found.hasParam(param) && GetHeaderParameterValue(headers, field, param) == value) return;
   std::string text = onOneLine(oxu::text::ToUtf8Lossy(value));
   const bool enclosed = text.size() >= 2 && text.front() == '"' && text.back() == '"';
   if (enclosed) text = text.substr(1, text.size() - 2);
-  const std::string encoded = EncodeParameterText(text);
+  const std::string encoded = EncodeParameterText(param, text);
   found.setParam(param, enclosed ? '"' + encoded + '"' : encoded);
 }
 

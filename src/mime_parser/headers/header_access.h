@@ -15,7 +15,7 @@
 
 namespace mime {
 
-// The white space of a fold disappears with it.
+// As SetHeaderValue takes it: names in an address field are in quotes where they need them.
 oxu::wstring_t GetDecodedHeaderValue(HeaderList& headers, std::string_view field);
 // Traces the failure that it answers, and then leaves `out` as it was.
 result_t TryGetDecodedHeaderValue(HeaderList& headers, oxu::TracerRef tracer,
@@ -25,9 +25,10 @@ oxu::wstring_t GetHeaderParameterValue(HeaderList& headers, std::string_view fie
 // Unlike all other lookups, by the exact letter case of the parameter.
 bool HasHeaderParameter(HeaderList& headers, std::string_view field, std::string_view param);
 
-// Adds a field that is missing.
+// Adds a field that is missing. One that has this value already keeps its bytes.
 void SetHeaderValue(std::string_view field, oxu::wstring_view_t value, HeaderList& headers);
-// Adds a parameter that is missing. Quotes around the value are kept outside its encoded words.
+// Adds a parameter that is missing, and leaves one that has this value. Quotes around the value are
+// kept outside its encoded words.
 void SetHeaderParameterValue(std::string_view field, std::string_view param,
                              oxu::wstring_view_t value, HeaderList& headers);
 // "Name: value". Raises CheckFailedException without a colon, or for a name that none can be:

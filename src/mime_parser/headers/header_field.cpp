@@ -7,6 +7,7 @@
 #include <oxu/runtime/text/string_view.h>
 
 #include "mime_parser/codecs/characters.h"
+#include "mime_parser/headers/field_text.h"
 
 namespace mime {
 namespace {
@@ -157,9 +158,15 @@ void HeaderField::parse() {
   std::string_view text = rawData_;
   name_ = takeFieldName(text);
   valueStart_ = rawData_.size() - text.size();
-  structured_ = !beginsWithOneOf(name_, {"received", "subject", "user-agent", "x-"});
+  structured_ =
+      !beginsWithOneOf(name_, {"received", "subject", "user-agent", "x-", "content-description"});
   value_ = structured_ ? parseStructuredValue(withoutComments(text), "").value
                        : std::string(TrimEnd(text, isBreak));
+}
+
+std::string HeaderField::text() const {
+  return structured_ && !beginsWithOneOf(name_, {"content-"}) ? withoutComments(rawValue())
+                                                              : value_;
 }
 
 std::vector<HeaderParam> HeaderField::params(std::optional<std::string_view> only) const {
@@ -181,6 +188,7 @@ ParamValue HeaderField::readParam(std::string_view name, ParamValue::Options opt
 
 void HeaderField::setValue(std::string_view value) {
   const std::string_view written = TrimEnd(rawValue(), IsSpace);
+  const std::string line = FoldFieldLine(name_, name_ + ": " + std::string(value), lineBreak());
   if (oxu::text::EqualsIgnoreCaseAscii(name_, "content-type") ||
       oxu::text::EqualsIgnoreCaseAscii(name_, "content-disposition")) {
     if (value == value_) return;
@@ -189,10 +197,10 @@ void HeaderField::setValue(std::string_view value) {
     for (const HeaderParam& param : parseStructuredValue(withoutComments(value)).params) {
       removeParam(items, param.name);
     }
-    items.front() = value;
+    items.front() = line;
     rewrite(items);
   } else if (value != written) {
-    rewrite({value});
+    rewrite({line});
   }
 }
 
@@ -204,33 +212,35 @@ void HeaderField::setParam(std::string_view name, std::string_view value) {
   if (enclosed) value = value.substr(1, value.size() - 2);
   const bool quoted = param.quoted || enclosed || value.empty() || !consistsOf(value, isTokenByte);
   const std::string_view quote = quoted ? "\"" : "";
-  std::string item(";");
-  item.append(lineBreakStyle(lineBreak())).append(" ").append(param.name).append("=");
+  std::string item = " " + param.name + "=";
   item.append(quote).append(value).append(quote);
+  item = ";" + lineBreak() + FoldFieldLine(name_, item, lineBreak());
 
   std::vector<std::string_view> items = splitItems(TrimEnd(rawValue(), IsSpace));
   removeParam(items, name);
   // Behind a parameter that can't be read, this one couldn't be either.
   if (items.size() > 1 && !items[1].starts_with(';')) items.insert(items.begin() + 1, ";");
   items.insert(items.begin() + 1, item);
+  const std::string line = (name_.empty() ? "" : name_ + ": ") + std::string(items.front());
+  items.front() = line;
   rewrite(items);
 }
 
 void HeaderField::rewrite(const std::vector<std::string_view>& items) {
-  const std::string end(lineBreakStyle(lineBreak()));
-  std::string text = name_.empty() ? "" : name_ + ": ";
+  std::string text;
   for (const std::string_view item : items) text += item;
-  rawData_ = std::move(text.append(end));
+  rawData_ = std::move(text.append(lineBreak()));
   parse();
   modified_ = true;
 }
 
-std::string_view HeaderField::lineBreak() const {
+std::string HeaderField::lineBreak() const {
   std::string_view rest = rawData_;
   takeWhile(rest, [](char c) { return !isBreak(c); });
   if (rest.empty()) return "\r\n";
   const std::size_t afterCrs = rest.find_first_not_of('\r');
-  return rest.substr(0, afterCrs != rest.npos && rest[afterCrs] == '\n' ? afterCrs + 1 : 1);
+  return std::string(lineBreakStyle(
+      rest.substr(0, afterCrs != rest.npos && rest[afterCrs] == '\n' ? afterCrs + 1 : 1)));
 }
 
 bool isHeaderLine(std::string_view line) {

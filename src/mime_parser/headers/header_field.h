@@ -47,6 +47,9 @@ class HeaderField {
   const std::string& name() const { return name_; }
   // Of a structured field: without comments, folding and parameters.
   const std::string& value() const { return value_; }
+  // The value as it is meant for people: of a field without parameters with its folds and all that
+  // follows a semicolon.
+  std::string text() const;
   std::string_view rawValue() const { return std::string_view(rawData_).substr(valueStart_); }
   // They are read anew each time. With `only`, just those of that name.
   std::vector<HeaderParam> params(std::optional<std::string_view> only = std::nullopt) const;
@@ -68,9 +71,10 @@ class HeaderField {
 
  private:
   void parse();
-  // They may lie in the field itself.
+  // The name stands before the first, the main value. The others may lie in the field itself.
   void rewrite(const std::vector<std::string_view>& items);
-  std::string_view lineBreak() const;
+  // After the example of its own.
+  std::string lineBreak() const;
 
   std::string rawData_;
   std::string name_;

@@ -5,6 +5,7 @@
 #include <oxu/runtime/text/string_view.h>
 
 #include "mime_parser/codecs/characters.h"
+#include "mime_parser/headers/field_text.h"
 
 namespace mime {
 namespace {
@@ -32,7 +33,8 @@ void HeaderList::addLine(std::string_view line, bool append) {
 }
 
 void HeaderList::addField(std::string_view name, std::string_view value) {
-  addLine(std::string(name).append(": ").append(value).append(lineBreak_));
+  const std::string line = std::string(name).append(": ").append(value);
+  addLine(FoldFieldLine(name, line, lineBreak_).append(lineBreak_));
 }
 
 std::size_t HeaderList::remove(std::string_view name) {

@@ -93,10 +93,11 @@ result_t MimeMessage::GetProperty(std::uint32_t id, oxu::variant_t* value) {
 
 result_t MimeMessage::SetProperty(std::uint32_t id, const oxu::variant_t* value) {
   if (!value) return oxu::eInvalidArgument;
+  const std::string before = headers_.toString();
   const result_t result =
       PropertyAccess(context_.tracer, "MimeMessage")
           .set(id, *value, [&](const oxu::wstring_t& text) { return writeProperty(id, text); });
-  modified_ |= oxu::Succeeded(result);
+  modified_ |= headers_.toString() != before;
   return result;
 }
 

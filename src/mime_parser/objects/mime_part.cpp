@@ -89,11 +89,12 @@ result_t MimePart::GetProperty(std::uint32_t id, oxu::variant_t* value) {
 
 result_t MimePart::SetProperty(std::uint32_t id, const oxu::variant_t* value) {
   if (!value) return oxu::eInvalidArgument;
+  const std::string before = entity_.headers.toString();
   const result_t result =
       PropertyAccess(context_.tracer, "MimePart").set(id, *value, [&](const oxu::wstring_t& text) {
         return writeProperty(id, text);
       });
-  modified_ |= oxu::Succeeded(result);
+  modified_ |= entity_.headers.toString() != before;
   return result;
 }
 

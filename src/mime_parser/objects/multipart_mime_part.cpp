@@ -1,6 +1,7 @@
 #include "mime_parser/objects/multipart_mime_part.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "mime_parser/codecs/characters.h"
@@ -91,9 +92,19 @@ bool MultipartMimePart::IsModified() {
 }
 
 bool MultipartMimePart::IsDeleted() {
-  if (children_.empty()) return deleted_;  // so it came
-  return deleted_ || std::all_of(children_.begin(), children_.end(),
-                                 [](const Child& child) { return child.object->IsDeleted(); });
+  return deleted_ ||
+         (hasParts() && std::all_of(children_.begin(), children_.end(), [](const Child& child) {
+            return child.object->IsDeleted() || !child.hasParts();
+          }));
+}
+
+bool MultipartMimePart::hasParts() const {
+  return std::any_of(children_.begin(), children_.end(), std::mem_fn(&Child::hasParts));
+}
+
+bool MultipartMimePart::Child::hasParts() const {
+  const auto* const multipart = dynamic_cast<const MultipartMimePart*>(object.get());
+  return !multipart || multipart->hasParts();
 }
 
 result_t MultipartMimePart::CollectParts(MimeObjects* out) {

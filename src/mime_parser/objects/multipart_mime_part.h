@@ -28,7 +28,7 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
   // shorter one of another multipart, when its own is longer than any line may be.
   void NoteDelimiter(std::string_view boundary, bool closing, std::string_view suffix);
 
-  // IMimeObject. With no child left it counts as deleted, but not when it never had any.
+  // IMimeObject. With no part left it counts as deleted, but not when it never had any.
   result_t Write(IRandomAccessIO* io) override;
   void Delete() override { deleted_ = true; }
   oxu::string_t GetHeaders() override;
@@ -40,11 +40,16 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
 
  private:
   struct Child {
+    bool hasParts() const;
+
     ObjectPtr<IMimeObject> object;
     // Text behind the boundary. To readers that want the exact boundary its line is no delimiter,
     // and the child is the end of the one before.
     std::string suffix;
   };
+
+  // Deleted ones too.
+  bool hasParts() const;
 
   const ObjectPtr<oxu::ITracer> tracer_;
   const HeaderList headers_;
