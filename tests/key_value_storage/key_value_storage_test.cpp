@@ -93,6 +93,20 @@ TEST_F(KeyValueStorageTest, SharesItsFileWithTheStandardTool) {
   EXPECT_EQ(Get(storage, "ab0"), "");
 }
 
+// What all former versions wrote, tabs and all.
+TEST_F(KeyValueStorageTest, OpensAFileOfFormerVersions) {
+  Sql(file_,
+      "PRAGMA journal_mode = WAL;"
+      "CREATE TABLE storage (\t\t\tid INTEGER PRIMARY KEY ASC,\t\t\tkeyhash INTEGER,\t\t\t"
+      "keylob BLOB,\t\t\tvaluelob BLOB);"
+      "INSERT INTO storage VALUES(1,4216789585,X'6b6579',X'76616c7565');"
+      "CREATE INDEX storage_key ON storage (keyhash ASC);");
+  const auto storage = Open();
+  EXPECT_EQ(Get(storage, "key"), "value");
+  EXPECT_EQ(Set(storage, "key", "new"), sOk);
+  EXPECT_EQ(Sql(file_, "select id, valuelob from storage;"), "1|new");
+}
+
 TEST_F(KeyValueStorageTest, KeepsEntriesByKeyAndById) {
   const auto storage = Open();
   EntryId id = 0, same = 0;

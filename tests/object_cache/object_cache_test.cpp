@@ -147,6 +147,22 @@ TEST_F(CacheTest, HasTheSchemaOfExistingFiles) {
             "\n2\nwal");
 }
 
+TEST_F(CacheTest, OpensAFileOfFormerVersions) {
+  fs::create_directories(file_.parent_path());
+  Sql(file_, R"(
+    PRAGMA auto_vacuum = INCREMENTAL;
+    PRAGMA journal_mode = WAL;
+    CREATE TABLE "Data" ("key" blob not null,"value" blob not null,
+      "expirationTime" integer not null,"insertionTime" integer not null);
+    INSERT INTO Data VALUES(X'6b6579',X'76616c7565',174428401031472306,134428401031472306);
+    CREATE UNIQUE INDEX "key_index" on "Data"("key");)");
+  ASSERT_EQ(Open(), sOk);
+  EXPECT_EQ(Get("key"), "value");
+  EXPECT_GT(time_left_, kHour);
+  EXPECT_EQ(Set("key", "new"), sOk);
+  EXPECT_EQ(Sql(file_, "select value from Data;"), "new");
+}
+
 TEST(SqlTableTest, DescribesOtherTablesTheSameWay) {
   using norvane::sqlite_wrappers::SqlTable;
   const SqlTable table{"T",

@@ -529,6 +529,42 @@ TEST_F(QueueUpgraderTest, ImportsFromADatabaseInUseButNeverOverOne) {
   EXPECT_EQ(Pop(), "old");
 }
 
+// What the first version left, and the next one, of a queue whose first message had been handled
+// and whose second one had been taken.
+TEST_F(QueueUpgraderTest, OpensAndImportsDatabasesOfFormerVersions) {
+  constexpr char kFirst[] = R"(
+    PRAGMA journal_mode = WAL;
+    CREATE TABLE QueueInfoTable (queueName TEXT PRIMARY KEY, size INTEGER);
+    INSERT INTO QueueInfoTable VALUES('app_q',8);
+    CREATE TABLE "app_q" (isRead INTEGER, data BLOB);
+    INSERT INTO app_q(rowid,isRead,data) VALUES(2,1,X'74776f');
+    INSERT INTO app_q(rowid,isRead,data) VALUES(3,0,X'7468726565');)";
+  constexpr char kAddedNext[] = R"(
+    CREATE TABLE "last ids" (queueName TEXT PRIMARY KEY, id INTEGER) WITHOUT ROWID;
+    INSERT INTO "last ids" VALUES('app_q',3);
+    CREATE INDEX "app_q.unread" ON "app_q" (isRead) WHERE isRead = 0;)";
+  for (const std::string& left : {std::string(kFirst), std::string(kFirst) + kAddedNext}) {
+    const TemporaryFolder old_place, new_place;
+    UseFolder(old_place);
+    const ForeignConnection older_service(old_place.path() / "persistent_q.db", left);
+    upgrader_->SaveDbFilePath(storage_.get());
+    UseFolder(new_place);
+    Import();
+    for (const TemporaryFolder* place : {&new_place, &old_place}) {
+      UseFolder(*place);
+      ASSERT_EQ(Start(), sOk);
+      MessageId two = 0, four = 0;
+      EXPECT_EQ(Pop(&two), "two");
+      EXPECT_EQ(Pop(), "three");
+      EXPECT_EQ(Push(Producer(), "four"), sOk);
+      EXPECT_EQ(Pop(&four), "four");
+      EXPECT_EQ(four, two + 2);
+      EXPECT_EQ(Pop(), "False");
+    }
+    factory_.reset();
+  }
+}
+
 TEST_F(QueueUpgraderTest, LeavesTheNewPlaceWhenThereIsNothingToImport) {
   Import();
   EXPECT_TRUE(services_.tracer->Contains("Commit() FAIL: m_from=\n m_to=" + file_.string()));
