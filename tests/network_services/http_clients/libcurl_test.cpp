@@ -5,6 +5,8 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include <latch>
+
 #include <oxu/dns_client/resolver.h>
 #include <oxu/host/trust_service.h>
 #include <oxu/network_services/http/http_statistics.h>
@@ -641,6 +643,26 @@ TEST_F(Libcurl, KnowsAnEndingConnectionOverHttp2FromARefusalAndFromALostOne) {
     EXPECT_EQ(server.connections(), result == sOk ? 2u : 1u);
     EXPECT_THAT(Send(client, server.Url()), HasStatus(200));
   }
+}
+
+// As after a change of this machine's address.
+TEST_F(Libcurl, LosesOneRequestToConnectionsThatFellSilentTogether) {
+  std::latch both_asked(2);
+  ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    while (peer.ReadRequest()) {
+      if (peer.number() < 2) both_asked.arrive_and_wait();
+      peer.Send(HttpAnswer(200));
+      if (peer.number() < 2) return peer.WaitForClose();
+    }
+  });
+  const Client client = MakeClient();
+  const Pending requests[] = {Start(client, server.Url()), Start(client, server.Url())};
+  for (const Pending& request : requests) EXPECT_THAT(request.Get(), HasStatus(200));
+  EXPECT_THAT(Send(client, server.Url(), {.timeout_ms = 1000}), EndsWith(eTimeout));
+  for (int times = 0; times < 2; ++times) {
+    EXPECT_THAT(Send(client, server.Url(), {.timeout_ms = 20'000}), HasStatus(200));
+  }
+  EXPECT_EQ(server.connections(), 3u);
 }
 
 TEST_F(Libcurl, TakesNoHeadForWholeThatWasCutOff) {

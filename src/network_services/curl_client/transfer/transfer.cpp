@@ -288,7 +288,7 @@ curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
   if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
   Report(ConnectionEvent::kConnecting, "Connecting");
   opened_socket_ = true;
-  return processor().sockets().Open(address.family, address.socktype, address.protocol);
+  return processor().sockets().Open(address.family, address.socktype, address.protocol, remote);
 }
 
 int Transfer::OnPrerequestCallback(const char* remote, const char* local, int remote_port,
@@ -297,9 +297,9 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
                    << " localIp " << local << ":" << local_port;
   if ((tls_ && tls_->refused()) || IsRepeatedByLibcurl()) return CURL_PREREQFUNC_ABORT;
   on_kept_connection_ = !std::exchange(opened_socket_, false);
-  if (on_kept_connection_ && HasUnreadBytes(local_port)) {
+  if (on_kept_connection_ && IsSpoilt(static_cast<std::uint16_t>(local_port))) {
     log_(oxu::kTraceWarning) << " the kept connection has ended, or brought what nobody asked for";
-    abort_ = Abort::kSpoiltConnection;
+    End(Abort::kSpoiltConnection);
     return CURL_PREREQFUNC_ABORT;
   }
   // After the first step of a log-on libcurl rewinds a body only if some of it was sent: what it
@@ -308,6 +308,7 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   header_bytes_ = latest_header_bytes_ = 0;
   latest_progress_ = {};
   latest_movement_ = Clock::now();
+  peer_ = ToEndpoint(remote, remote_port);
   if (tls_ && !on_kept_connection_) {
     new_socket_ = processor().sockets().Find(static_cast<std::uint16_t>(local_port));
   }
@@ -330,15 +331,22 @@ bool Transfer::UsesHttp2() const {
   return connection && IsHttp2Selected(connection);
 }
 
-// Over HTTP/1.1 they would be taken for the answer. HTTP/2 has frames that come at any time, and
-// knows what belongs to whom.
-bool Transfer::HasUnreadBytes(int local_port) const {
+// Over HTTP/1.1 unread bytes would be taken for the answer. HTTP/2 has frames that come at any
+// time, and knows what belongs to whom.
+bool Transfer::IsSpoilt(std::uint16_t local_port) const {
+  if (processor().sockets().MayBeLost(local_port)) return true;
   if (UsesHttp2()) return false;
   if (const SSL* const connection = handles_.GetTlsConnection();
       connection && SSL_pending(connection) > 0) {
     return true;
   }
-  return processor().sockets().HasUnreadBytes(static_cast<std::uint16_t>(local_port));
+  return processor().sockets().HasUnreadBytes(local_port);
+}
+
+// By itself libcurl would keep a connection of HTTP/2.
+void Transfer::End(Abort reason) {
+  abort_ = reason;
+  handles_.TrySet(CURLOPT_FORBID_REUSE, true);
 }
 
 // False when the exchange has stood still for too long. libcurl's own limit is for an average over
@@ -357,8 +365,8 @@ bool Transfer::OnProgress(const HttpProgressInfo& progress) {
     latest_movement_ = now;
   }
   if (now - *latest_movement_ < request_.StandstillLimit()) return true;
-  abort_ = Abort::kStandstill;
-  handles_.TrySet(CURLOPT_FORBID_REUSE, true);  // its path may be lost
+  End(Abort::kStandstill);
+  processor().sockets().Distrust(peer_);
   return false;
 }
 

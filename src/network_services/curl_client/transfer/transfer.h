@@ -86,7 +86,8 @@ class Transfer final : public IProcessorRequest,
   curl_socket_t OnCurlOpenSocket(const curl_sockaddr& address);
   int OnPrerequestCallback(const char* remote, const char* local, int remote_port, int local_port);
   bool UsesHttp2() const;
-  bool HasUnreadBytes(int local_port) const;
+  bool IsSpoilt(std::uint16_t local_port) const;
+  void End(Abort reason);
   void Report(ConnectionEvent event, const char* name) const;
   void CollectOutcome(int code);
   oxu::result_t Judge(int code) const;
@@ -103,6 +104,7 @@ class Transfer final : public IProcessorRequest,
 
   bool opened_socket_ = false;  // for the connection that is being made
   bool on_kept_connection_ = false;
+  oxu::ip_endpoint_t peer_;       // the server or the proxy
   int new_socket_ = -1;           // that of a new TLS connection
   std::size_t header_bytes_ = 0;  // of the present answer, with the informational ones before it
   bool head_ended_ = false;
