@@ -10,14 +10,18 @@ function(oxu_lay_beside_module target)
     LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/src/module)
 endfunction()
 
-# A library beside the module that has no code and merely depends on libraries of the system. The
-# module binds their functions through it by name, and so shares one instance with the process.
+# A library beside the module, whose functions the module binds by name. Without SOURCES it has no
+# code, and merely depends on libraries of the system: so the process has one instance of them.
 #
-#   oxu_companion(dblite LIBRARIES sqlite3)      makes dblite.so
+#   oxu_companion(crypto_ssl_1_1 LIBRARIES OpenSSL::SSL)      makes crypto_ssl_1_1.so
 function(oxu_companion name)
-  cmake_parse_arguments(COMPANION "" "" "LIBRARIES" ${ARGN})
-  file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
-  add_library(${name} MODULE ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
+  cmake_parse_arguments(COMPANION "" "" "SOURCES;LIBRARIES" ${ARGN})
+  if(NOT COMPANION_SOURCES)
+    set(COMPANION_SOURCES ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
+    file(CONFIGURE OUTPUT ${COMPANION_SOURCES} CONTENT "")
+  endif()
+  add_library(${name} MODULE ${COMPANION_SOURCES})
+  target_compile_options(${name} PRIVATE ${OXU_WARNINGS})
   target_link_options(${name} PRIVATE LINKER:--no-as-needed)
   target_link_libraries(${name} PRIVATE ${COMPANION_LIBRARIES})
   set_target_properties(${name} PROPERTIES PREFIX "")

@@ -1,9 +1,12 @@
 #include "sqlite_loader/binding.h"
 
+#include <mutex>
+
 #include <oxu/runtime/exception.h>
 
 #include "platform/errors/fault_guard.h"
 #include "platform/process/own_library.h"
+#include "platform/process/process_wide.h"
 #include "platform/process/shared_library.h"
 
 namespace oxu::sqlite_loader {
@@ -13,37 +16,43 @@ constexpr char16_t kLibraryName[] = u"dblite.so";
 
 class SqliteLoader {
  public:
-  SqliteLoader() {
+  void Load() {
+    const std::lock_guard lock(mutex_);
+    if (is_loaded_) return;
     std::u16string path;
     if (const platform::Error error = platform::OwnLibraryFolder(&path)) {
       throw CheckResultFailedException("Expression failed", Win32ErrorToResult(error));
     }
     path.append(u"/").append(kLibraryName);
+    // A forked process loads it anew: what it has inherited takes the parent's files and locks for
+    // its own, and may have been in the middle of a call.
+    static platform::SharedLibrary& library = *new platform::SharedLibrary;
     std::string reason;
-    if (const platform::Error error = library_.Open(path, &reason)) {
+    if (const platform::Error error = library.Open(path, &reason)) {
       CheckResultFailedException failure("Expression failed", OsError{error});
       failure.SetProperty("oxu.loaderMessage", string_t(reason));
       throw failure;
     }
 
 #define OXU_BIND_FUNCTION(name, failure) \
-  name.address = reinterpret_cast<decltype(name.address)>(library_.Symbol(#name));
+  name.address = reinterpret_cast<decltype(name.address)>(library.Symbol(#name));
     OXU_SQLITE_FUNCTIONS(OXU_BIND_FUNCTION)
 #undef OXU_BIND_FUNCTION
 
     platform::HandleBusErrors();
     platform::HandleSegmentationFaults();
     platform::CatchFaults([] { sqlite3_initialize(); });
+    is_loaded_ = true;
   }
 
  private:
-  platform::SharedLibrary library_;
+  std::mutex mutex_;
+  bool is_loaded_ = false;
 };
 
 }  // namespace
 
-// Never destroyed: a host may release its storages while the process ends.
-void Load() { [[gnu::used]] static const SqliteLoader* const loader = new SqliteLoader; }
+void Load() { platform::ProcessWide<SqliteLoader>().Load(); }
 
 bool CanReadResults() {
   return sqlite3_column_blob.address && sqlite3_column_bytes.address &&

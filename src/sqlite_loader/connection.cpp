@@ -316,7 +316,7 @@ std::string_view Statement::ColumnText(int column) const {
 }
 
 SqliteFunctionResult Statement::ColumnsResult() const {
-  const int fault = connection_->file_->fault.load(std::memory_order_relaxed);
+  const int fault = connection_->file_->Fault();
   return {fault ? kFault : SQLITE_OK, static_cast<std::uint32_t>(fault)};
 }
 

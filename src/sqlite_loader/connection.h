@@ -108,7 +108,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   template <class Call>
   int Guard(const Call& call) const {
-    if (const int earlier = file_->fault.load(std::memory_order_relaxed)) return earlier;
+    if (const int earlier = file_->Fault()) return earlier;
     const int fault = platform::CatchFaults(call);
     if (fault) file_->fault = fault;
     return fault;

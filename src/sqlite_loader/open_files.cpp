@@ -2,12 +2,11 @@
 
 #include <mutex>
 
+#include "platform/process/process_wide.h"
+
 namespace oxu::sqlite_loader {
 
-OpenFiles& OpenFiles::Instance() {
-  static OpenFiles& instance = *new OpenFiles;
-  return instance;
-}
+OpenFiles& OpenFiles::Instance() { return platform::ProcessWide<OpenFiles>(); }
 
 std::shared_ptr<OpenFile> OpenFiles::Find(std::u16string_view path) {
   platform::FileIdentity identity;

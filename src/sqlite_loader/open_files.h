@@ -5,13 +5,17 @@
 // be lost. So whoever deletes or replaces a database asks here first.
 #pragma once
 
+#include <signal.h>
+
 #include <atomic>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string_view>
 
 #include "platform/files/file_identity.h"
+#include "platform/process/identity.h"
 #include "platform/threads/critical_section.h"
 
 namespace oxu::sqlite_loader {
@@ -19,8 +23,15 @@ namespace oxu::sqlite_loader {
 // What the connections to one file have in common. The file is open as long as one holds this.
 struct OpenFile {
   // The signal of a fault inside SQLite, or 0. Such a fault leaves mutexes locked that these
-  // connections share, so none of them calls SQLite again.
+  // connections share, so none of them calls SQLite again. Nor do the copies that a forked process
+  // has of its parent's: there SQLite has been loaded anew, and they would fault.
+  int Fault() const {
+    return process == platform::CurrentProcessId() ? fault.load(std::memory_order_relaxed)
+                                                   : SIGSEGV;
+  }
+
   std::atomic<int> fault{0};
+  const std::uint32_t process = platform::CurrentProcessId();
   // Connections that have been told of the end of a lock and have not tried again yet.
   std::atomic<int> woken{0};
   // Held by a connection until it holds the file, see Connection::OpenAndHold.

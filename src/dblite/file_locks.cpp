@@ -1,0 +1,121 @@
+// SQLite's locks, which here only SQLite ends.
+//
+// It takes POSIX locks. They belong to the process, and end when that closes any descriptor of the
+// file, such as one through which it has just read the file for a backup. These belong to an open
+// file of their own: one for all descriptors that SQLite has of a file, for its connections share
+// what they have locked. Both kinds respect each other, within one process too.
+#include <fcntl.h>
+#include <pthread.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <map>
+#include <mutex>
+#include <new>
+#include <utility>
+
+namespace {
+
+// In place of a descriptor:
+constexpr int kNone = -1;  // the system has only POSIX locks for this file
+constexpr int kFailed = -2;
+
+std::mutex mutex;
+// The descriptor that has a file's locks, by each that SQLite has of the file.
+std::map<int, int>& holders = *new std::map<int, int>;
+// In a forked process, where this SQLite takes its parent's locks for its own.
+bool is_inherited = false;
+
+bool AreSameFile(int one, int other) {
+  struct stat first, second;
+  return fstat(one, &first) == 0 && fstat(other, &second) == 0 && first.st_dev == second.st_dev &&
+         first.st_ino == second.st_ino;
+}
+
+int OpenHolder(int file) {
+  char path[32];
+  std::snprintf(path, sizeof path, "/proc/self/fd/%d", file);
+  int holder = open(path, O_RDWR | O_CLOEXEC);
+  if (holder < 0) holder = open(path, O_RDONLY | O_CLOEXEC);
+  if (holder < 0) return errno == EMFILE || errno == ENFILE ? kFailed : kNone;
+  struct flock any {};
+  any.l_type = F_RDLCK;
+  if (fcntl(holder, F_OFD_GETLK, &any) == 0) return holder;
+  close(holder);
+  return kNone;
+}
+
+int HolderOf(int file) {
+  const std::lock_guard lock(mutex);
+  const auto [entry, is_new] = holders.emplace(file, kNone);
+  if (!is_new) return entry->second;
+  const auto same = std::find_if(holders.begin(), holders.end(), [&](const auto& other) {
+    return other.first != file && AreSameFile(other.first, file);
+  });
+  const int holder = same == holders.end() ? OpenHolder(file) : same->second;
+  entry->second = holder;
+  if (holder == kFailed) holders.erase(entry);
+  return holder;
+}
+
+int Lock(int file, int command, struct flock* lock) {
+  const int holder = is_inherited ? kFailed : HolderOf(file);
+  if (holder == kFailed) return -1;
+  if (holder == kNone) return fcntl(file, command, lock);
+  lock->l_pid = 0;
+  return fcntl(holder, command == F_SETLK ? F_OFD_SETLK : F_OFD_GETLK, lock);
+}
+
+int Fcntl(int file, int command, ...) {
+  std::va_list arguments;
+  va_start(arguments, command);
+  void* const argument = va_arg(arguments, void*);
+  va_end(arguments);
+  if (command != F_SETLK && command != F_GETLK) return fcntl(file, command, argument);
+  try {
+    return Lock(file, command, static_cast<struct flock*>(argument));
+  } catch (const std::bad_alloc&) {
+    errno = ENOMEM;
+    return -1;
+  }
+}
+
+// Some locks SQLite only ends by this.
+int Close(int file) {
+  {
+    const std::lock_guard lock(mutex);
+    const auto node = holders.extract(file);
+    const auto has_it = [&](const auto& other) { return other.second == node.mapped(); };
+    if (node && node.mapped() != kNone && std::none_of(holders.begin(), holders.end(), has_it)) {
+      close(node.mapped());
+    }
+  }
+  return close(file);
+}
+
+// Or the parent's locks would outlive the parent.
+void CloseHolders() {
+  for (const auto& [file, holder] : std::exchange(holders, {})) {
+    if (holder != kNone) close(holder);
+  }
+  is_inherited = true;
+}
+
+[[gnu::constructor]] void ReplaceSystemCalls() {
+  sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+  if (!system) return;
+  system->xSetSystemCall(system, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(Fcntl));
+  system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(Close));
+  pthread_atfork([] { mutex.lock(); }, [] { mutex.unlock(); },
+                 [] {
+                   CloseHolders();
+                   mutex.unlock();
+                 });
+}
+
+}  // namespace
