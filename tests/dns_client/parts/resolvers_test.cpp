@@ -252,6 +252,22 @@ TEST_F(UdpClientTest, WaitsForFreeDescriptors) {
   setrlimit(RLIMIT_NOFILE, &usual);
 }
 
+// All descriptors are with the silent server when the next one's turn comes.
+TEST_F(UdpClientTest, ReachesTheNextServerWithFewDescriptors) {
+  const ScriptedDnsServer silent, good(AnswerWith({"192.0.2.1"}));
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few{64, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  std::vector<Task<DnsResolveResult>> resolves;
+  while (resolves.size() < 40) {
+    resolves.push_back(Resolve(("a" + std::to_string(resolves.size())).c_str(),
+                               {silent.endpoint(), good.endpoint()}));
+  }
+  for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
+  setrlimit(RLIMIT_NOFILE, &usual);
+}
+
 // None of them has a time limit, so those for silent servers must give way.
 TEST_F(UdpClientTest, GetsItsTurnBesideManyWithoutAnAnswer) {
   const ScriptedDnsServer server([](const ReceivedQuery& query) {
