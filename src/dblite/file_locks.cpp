@@ -106,11 +106,21 @@ void CloseHolders() {
   is_inherited = true;
 }
 
+// As root, SQLite gives each new file to the database's owner, who mostly has it already. The call
+// is a privileged one, which ends a service whose unit forbids it.
+int Fchown(int file, uid_t owner, gid_t group) {
+  struct stat present;
+  const bool is_his =
+      fstat(file, &present) == 0 && present.st_uid == owner && present.st_gid == group;
+  return is_his ? 0 : fchown(file, owner, group);
+}
+
 [[gnu::constructor]] void ReplaceSystemCalls() {
   sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
   if (!system) return;
   system->xSetSystemCall(system, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(Fcntl));
   system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(Close));
+  system->xSetSystemCall(system, "fchown", reinterpret_cast<sqlite3_syscall_ptr>(Fchown));
   pthread_atfork([] { mutex.lock(); }, [] { mutex.unlock(); },
                  [] {
                    CloseHolders();
