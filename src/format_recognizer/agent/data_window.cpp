@@ -36,8 +36,7 @@ Bytes DataWindow::ReadSome(std::uint64_t offset, std::uint64_t count) {
   if (ahead_ != 0) {
     const Bytes filled(buffer_.data(), filled_size_);
     if (filled.Has(from, count)) return filled.Part(from, count);
-    const bool goes_on = !filled.empty() && from <= filled.size();
-    ahead_ = goes_on ? std::min(ahead_ * 2, kMostAhead) : kLeastAhead;
+    ahead_ = from <= filled.size() ? std::min(ahead_ * 2, kMostAhead) : kLeastAhead;
   }
   // A fault beyond what was asked for does no harm.
   if (!Fill(position, std::max(count, ahead_)) && ahead_ > count) Fill(position, count);
@@ -47,11 +46,13 @@ Bytes DataWindow::ReadSome(std::uint64_t offset, std::uint64_t count) {
 bool DataWindow::Fill(std::int64_t position, std::uint64_t count) {
   filled_from_ = static_cast<std::uint64_t>(position);
   filled_size_ = 0;
+  if (count > left_) return false;
   if (Failed(io_->Seek(kSeekBegin, position, nullptr))) return false;
   if (buffer_.size() < count) buffer_.resize(count);
   Bytes read;
   if (Failed(ReadUpTo(*io_, {buffer_.data(), count}, read))) return false;
   filled_size_ = read.size();
+  left_ -= read.size();
   return true;
 }
 

@@ -25,8 +25,10 @@ class DataWindow {
   // From now on offsets count from there.
   void SetBase(std::uint64_t base) { base_ = base; }
   // For many small reads that lie close together: takes more than was asked for off the stream, the
-  // more the longer they go on from one block to the next.
-  void ReadAhead() { ahead_ = kLeastAhead; }
+  // more the longer they go on from one block to the next, and next to nothing after a leap.
+  void ReadAhead() { ahead_ = kFirstAhead; }
+  // The stream's data ends for this window once it has read so much.
+  void Limit(std::uint64_t bytes) { left_ = bytes; }
 
   // Exactly `count` bytes. Those of a stream are valid until the next read.
   oxu::result_t Read(std::uint64_t offset, std::uint64_t count, Bytes& bytes);
@@ -36,7 +38,8 @@ class DataWindow {
   oxu::result_t beyond_end() const { return beyond_end_; }
 
  private:
-  static constexpr std::uint64_t kLeastAhead = 8 << 10;
+  static constexpr std::uint64_t kLeastAhead = 32;
+  static constexpr std::uint64_t kFirstAhead = 4 << 10;
   static constexpr std::uint64_t kMostAhead = 64 << 10;
 
   bool Fill(std::int64_t position, std::uint64_t count);
@@ -48,6 +51,7 @@ class DataWindow {
   std::uint64_t filled_from_ = 0;
   std::uint64_t filled_size_ = 0;
   std::uint64_t ahead_ = 0;
+  std::uint64_t left_ = UINT64_MAX;
   std::uint64_t base_ = 0;
   oxu::result_t beyond_end_;
 };

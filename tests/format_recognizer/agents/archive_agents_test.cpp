@@ -220,10 +220,13 @@ class CountingIO : public oxu::MemoryIO {
   using MemoryIO::MemoryIO;
   result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
     ++reads;
-    return MemoryIO::Read(buffer, size, read);
+    const result_t result = MemoryIO::Read(buffer, size, read);
+    bytes += *read;
+    return result;
   }
 
   std::size_t reads = 0;
+  std::size_t bytes = 0;
 };
 
 TEST(ZipAgent, SearchesOnceForADescriptorThatManyEntriesShare) {
@@ -233,6 +236,29 @@ TEST(ZipAgent, SearchesOnceForADescriptorThatManyEntriesShare) {
                                               "PK\7\x08" + Zeros(12) + entry);
   EXPECT_EQ(AskStream(ZipAgent, *io).verdicts(), (std::vector<Verdict>{{ArchiveZip, 100}}));
   EXPECT_LT(io->reads, 10 * kEntries);
+}
+
+// Wherever its directory leads: to headers far apart, or from the last to the first of some whose
+// sizes stand behind all of them.
+TEST(ZipAgent, ReadsAnArchiveOnceOrTwice) {
+  const std::string first =
+      "PK\3\4" + Zeros(14) + Repeated(Le(20000, 4), 2) + "\1" + Zeros(3) + "a" + Zeros(20000);
+  for (const std::string& name : {std::string(4000, 'x'), "[Content_Types].xml"s}) {
+    const std::string header =
+        "PK\3\4" + Zeros(2) + "\x08" + Zeros(19) + Le(name.size(), 2) + Zeros(2);
+    const std::string entry = header + name + Zeros(64 << 10);
+    std::string archive = first + Repeated(entry, 16) + "PK\7\x08" + Zeros(12) + header, directory;
+    for (std::size_t i = 20000; i-- > 0;) {
+      directory +=
+          Patched(Zeros(47),
+                  {{0, "PK\1\2"}, {28, "\1"}, {42, Le(first.size() + i % 16 * entry.size(), 4)}});
+    }
+    archive += directory + "PK\5\6" + Zeros(4) + Repeated(Le(20000, 2), 2) +
+               Le(directory.size(), 4) + Le(archive.size(), 4) + Zeros(2);
+    const auto io = oxu::MakeObject<CountingIO>(archive);
+    AskStream(ZipAgent, *io);
+    EXPECT_LT(io->bytes, 3 * archive.size()) << name;
+  }
 }
 
 }  // namespace

@@ -76,8 +76,9 @@ result_t ZipArchive::ReadEntry(std::uint64_t offset, ZipEntry& entry) {
   entry.extra_size = header.Le16(28);
 
   Bytes name;
-  read = window_.Read(offset + kLocalHeader.size, entry.name_size, name);
-  entry.name = name.From(name.size() - std::min(name.size(), ZipEntry::kLongestName)).text();
+  const std::uint64_t size = std::min<std::uint64_t>(entry.name_size, ZipEntry::kLongestName);
+  read = window_.Read(offset + kLocalHeader.size + entry.name_size - size, size, name);
+  entry.name = name.text();
   return read;
 }
 
