@@ -10,7 +10,8 @@
 // credentials. It uses the asynchronous forms of the other services. Its clients tell nothing to
 // IExtendedRequestInfoCallback, and its IHttpClient sends no credentials.
 //
-// Clients of one factory share its threads, and on libcurl its connections. A client keeps its
+// Clients of one factory share its threads, and on libcurl its connections. There one that was idle
+// for too long, or that the server has closed, is closed with the next request. A client keeps its
 // factory alive.
 #pragma once
 
