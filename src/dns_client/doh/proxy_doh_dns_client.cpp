@@ -68,6 +68,7 @@ Task<DnsResolveResult> ProxyDohDnsClient::Ask(DnsQuery query, CancellationToken 
   const auto output = Object<AnswerBuffer>::New();
 
   RequestSettings request(RequestType::kPost, url_);
+  request.isRepeatablePost = true;
   request.headers.push_back({"Content-Type", kDnsMessageType});
   request.headers.push_back({"Accept", kDnsMessageType});
   request.body.input = CreateIioInputStream(input.get(), io_->GetScheduler());

@@ -25,6 +25,9 @@ constexpr int kMostVainAttempts = 4;
 // lose a connection find the next one sound.
 constexpr std::uint64_t kPause = 500;
 
+// With a hundred of these a session's window isn't used up.
+constexpr std::uint64_t kMostSharedBody = 512;
+
 // A server that ends a kept connection within this time after a request has left was about to do
 // so, and hasn't looked at it.
 constexpr std::uint64_t kAtOnce = 1000;
@@ -109,11 +112,10 @@ string_t RequestConnection::GetHttp2Identity() const {
 // False: the request needs a connection of its own, which becomes the session's if it holds one.
 Step<bool> RequestConnection::JoinHttp2Session() {
   http2_identity_ = GetHttp2Identity();
-  waited_for_http2_session_ = false;
   for (;;) {
     Trace(tracer_, kTraceInfo) << "Get http2 session from cache";
     http2_ = client_.connections.http2_sessions().GetHttp2Session(
-        target_.port(), target_.host(), http2_identity_, request_.body.GetSize().value_or(0));
+        target_.port(), target_.host(), http2_identity_, NeedsOwnSession());
     if (!http2_) ThrowCheckFailedWithMessage("Cant get http2 router from cache");
     result_t status = http2_->status();
     Trace(tracer_, kTraceInfo) << "Got http2 router status "
@@ -135,7 +137,6 @@ Step<bool> RequestConnection::JoinHttp2Session() {
 
     Trace(tracer_, kTraceInfo) << "Got new pending http2 session for router "
                                << http2_.router().get();
-    waited_for_http2_session_ = true;
     try {
       const bool supported = co_await UntilStopped(http2_->ConnectFinished(), stop_);
       status = http2_->status();
@@ -164,6 +165,16 @@ void RequestConnection::LeaveHttp2Session() {
   http2_ = {};
 }
 
+bool RequestConnection::MayBeCarriedOutTwice() const {
+  return request_.method != RequestType::kPost || request_.isRepeatablePost;
+}
+
+// A server that restarts may drop what shares a session without a word. And bodies share the
+// session's window of 64 KiB: a server that doesn't read one of them would hold up the others.
+bool RequestConnection::NeedsOwnSession() const {
+  return !MayBeCarriedOutTwice() || request_.body.GetSize().value_or(0) > kMostSharedBody;
+}
+
 bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
   const bool over_http2 = transport.IsHttp2();
   const Refusal refusal = transport.GetRefusal();
@@ -189,11 +200,10 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
 // twice is sent again only after an idle connection, which had probably ended before.
 bool RequestConnection::MayRepeatLostRequest(bool over_http2) const {
   const bool ended = over_http2 ? Failed(http2_->status()) : connection_ != nullptr;
-  if (!ended || request_.method != RequestType::kPost) return ended;
+  if (!ended || MayBeCarriedOutTwice()) return ended;
   // A session that said goodbye has refused what it hadn't looked at.
   const bool was_idle =
-      over_http2 ? joined_http2_session_ && !waited_for_http2_session_ && !http2_->IsRetired()
-                 : connection_->IsReusedFromPool();
+      over_http2 ? joined_http2_session_ && !http2_->IsRetired() : connection_->IsReusedFromPool();
   return was_idle && !kept_ && at_once_.RemainingMilliseconds() > 0;
 }
 

@@ -72,6 +72,8 @@ class RequestConnection {
   oxu::Step<bool> HandleTunnelAnswer(IHttpTransport& proxy);
   oxu::Step<oxu::ObjectPtr<IHttpTransport>> SendConnectRequest();
 
+  bool MayBeCarriedOutTwice() const;
+  bool NeedsOwnSession() const;
   bool MayRepeatLostRequest(bool over_http2) const;
   void TraceAttempt() const;
   oxu::Step<> Connect();
@@ -107,9 +109,8 @@ class RequestConnection {
   oxu::Deadline at_once_{0};               // after the request has begun to leave
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   Http2Lease http2_;
-  oxu::string_t http2_identity_;           // under which others look for that session
-  bool joined_http2_session_ = false;      // one that another request has connected
-  bool waited_for_http2_session_ = false;  // it was new then
+  oxu::string_t http2_identity_;       // under which others look for that session
+  bool joined_http2_session_ = false;  // one that another request has connected
 };
 
 }  // namespace network_casablanca

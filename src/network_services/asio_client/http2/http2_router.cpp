@@ -371,7 +371,10 @@ Task<> Http2Router::WriteAllPendingData() {
     if (!session_->WantsToRead()) OnSessionError(eUnexpected);
   } catch (...) {
     if (!stop.IsStopRequested()) TraceCurrentException(tracer_, nullptr);
-    FailSession(std::current_exception());
+    // Who has hung up may have answered before. The read loop hears all of that, and then the end.
+    const bool hung_up =
+        ResultOf(std::current_exception()) == network_services::eUnexpectedNetworkError;
+    if (!hung_up || !session_->WantsToRead()) FailSession(std::current_exception());
   }
   Trace(tracer_, kTraceDebug) << "WriteAllPendingData ended";
   writing_ = false;

@@ -14,11 +14,6 @@ namespace {
 
 constexpr char kTag[] = "h2cache ";
 
-// Bodies share a connection's window of 64 KiB, and a server may not read one before it is through
-// with another. So those that are sent at once must fit, also when half of the window hasn't been
-// given back yet. A larger one has a connection to itself.
-constexpr std::uint64_t kMostBodiesAtOnce = 32 << 10;
-
 struct Peer {
   const Http2Router& router;
 
@@ -39,18 +34,12 @@ Http2Lease& Http2Lease::operator=(Http2Lease other) noexcept {
   std::swap(cache_, other.cache_);
   std::swap(router_, other.router_);
   std::swap(busy_, other.busy_);
-  std::swap(body_size_, other.body_size_);
   return *this;
 }
 
 Http2Lease::~Http2Lease() {
   if (!router_) return;
-  Guarded(cache_->tracer_, kTag, [&] { cache_->ReleaseHttp2Session(*router_, body_size_); });
-}
-
-bool Http2SessionCache::Entry::HasRoomFor(std::uint64_t body_size) const {
-  return use_count < std::int64_t{router->GetMostStreams()} &&
-         (body_size == 0 || body_sizes == 0 || body_sizes + body_size <= kMostBodiesAtOnce);
+  Guarded(cache_->tracer_, kTag, [&] { cache_->ReleaseHttp2Session(*router_); });
 }
 
 std::uint64_t Http2SessionCache::Entry::IdleMilliseconds() const {
@@ -80,16 +69,16 @@ Http2SessionCache::~Http2SessionCache() {
 }
 
 Http2Lease Http2SessionCache::GetHttp2Session(std::uint16_t port, string_view_t host,
-                                              string_view_t identity, std::uint64_t body_size) {
+                                              string_view_t identity, bool alone) {
   if (stopped_) {
     Trace(tracer_, kTraceInfo) << kTag << "Cant get http2 session: stopped";
     return {};
   }
   try {
     RemoveStaleConnections();
-    Entry& entry = FindOrCreateEntry(port, host, identity, body_size);
-    entry.body_sizes += body_size;
-    return Http2Lease(this, entry.router, /*busy=*/entry.use_count++ != 0, body_size);
+    Entry& entry = FindOrCreateEntry(port, host, identity, alone);
+    entry.alone = alone;
+    return Http2Lease(this, entry.router, /*busy=*/entry.use_count++ != 0);
   } catch (...) {
     Trace(tracer_, kTraceError) << "h2cache - exception on GetHttp2Session";
     throw;
@@ -98,12 +87,13 @@ Http2Lease Http2SessionCache::GetHttp2Session(std::uint16_t port, string_view_t 
 
 Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t port,
                                                                string_view_t host,
-                                                               string_view_t identity,
-                                                               std::uint64_t body_size) {
+                                                               string_view_t identity, bool alone) {
   for (Entry& entry : entries_) {
     const Http2Router& router = *entry.router;
     if (router.port() != port || router.host() != host || entry.identity != identity) continue;
-    if (entry.closing || IsWornOut(router) || !entry.HasRoomFor(body_size)) continue;
+    if (entry.closing || IsWornOut(router)) continue;
+    const std::int64_t most_users = alone || entry.alone ? 1 : router.GetMostStreams();
+    if (entry.use_count >= most_users) continue;
     Trace(tracer_, kTraceInfo) << kTag << "return existing http2 connection for " << Peer{router}
                                << " useCount " << entry.use_count << " lastReleased "
                                << entry.IdleMilliseconds() << "ms";
@@ -115,12 +105,11 @@ Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t por
   return entries_.back();
 }
 
-void Http2SessionCache::ReleaseHttp2Session(const Http2Router& router, std::uint64_t body_size) {
+void Http2SessionCache::ReleaseHttp2Session(const Http2Router& router) {
   const auto entry = std::ranges::find_if(
       entries_, [&](const Entry& candidate) { return candidate.router.get() == &router; });
   if (entry == entries_.end()) return;
   --entry->use_count;
-  entry->body_sizes -= body_size;
   if (Failed(router.status())) {
     Trace(tracer_, kTraceInfo) << kTag << "http2 router " << &router << " is not connected to "
                                << Peer{router} << " Should remove it";

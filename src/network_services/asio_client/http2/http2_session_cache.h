@@ -1,6 +1,6 @@
 // The HTTP/2 connections of one client: one router for each host and port, and further ones while
-// there are more requests or larger bodies than it takes at once, for as long as they are used and
-// for a while after. All but the destructor is for the I/O thread.
+// there are more requests than it takes at once, for as long as they are used and for a while
+// after. All but the destructor is for the I/O thread.
 #pragma once
 
 #include <chrono>
@@ -34,14 +34,12 @@ class Http2Lease {
 
  private:
   friend class Http2SessionCache;
-  Http2Lease(Http2SessionCache* cache, std::shared_ptr<Http2Router> router, bool busy,
-             std::uint64_t body_size)
-      : cache_(cache), router_(std::move(router)), busy_(busy), body_size_(body_size) {}
+  Http2Lease(Http2SessionCache* cache, std::shared_ptr<Http2Router> router, bool busy)
+      : cache_(cache), router_(std::move(router)), busy_(busy) {}
 
   Http2SessionCache* cache_ = nullptr;
   std::shared_ptr<Http2Router> router_;
   bool busy_ = false;
-  std::uint64_t body_size_ = 0;
 };
 
 class Http2SessionCache {
@@ -53,10 +51,10 @@ class Http2SessionCache {
   ~Http2SessionCache();
 
   // Requests share a router when port, host and `identity` are exactly the same: that is for all
-  // else that made the connection what it is, like the policy that its server has passed. The size
-  // is that of the request's body. The lease is empty after ClearCache.
+  // else that made the connection what it is, like the policy that its server has passed. One
+  // that is to be alone shares it with none. The lease is empty after ClearCache.
   Http2Lease GetHttp2Session(std::uint16_t port, oxu::string_view_t host,
-                             oxu::string_view_t identity = {}, std::uint64_t body_size = 0);
+                             oxu::string_view_t identity = {}, bool alone = false);
 
   // Ends when every router is closed. The cache need not live that long.
   oxu::Task<> ClearCache();
@@ -69,17 +67,16 @@ class Http2SessionCache {
     std::shared_ptr<Http2Router> router;
     oxu::string_t identity;
     std::int32_t use_count = 0;
-    std::uint64_t body_sizes = 0;  // of its users
+    bool alone = false;  // the user, if there is one
     Clock::time_point last_used = Clock::now();
     std::optional<oxu::Task<>> closing = {};
 
-    bool HasRoomFor(std::uint64_t body_size) const;
     std::uint64_t IdleMilliseconds() const;
   };
 
   Entry& FindOrCreateEntry(std::uint16_t port, oxu::string_view_t host, oxu::string_view_t identity,
-                           std::uint64_t body_size);
-  void ReleaseHttp2Session(const Http2Router& router, std::uint64_t body_size);
+                           bool alone);
+  void ReleaseHttp2Session(const Http2Router& router);
   void RemoveStaleConnections();
   void StartTimer();
 

@@ -65,7 +65,8 @@ struct RequestSettings {
   std::uint16_t maxRedirectsCount = 0xFFFF;         // with 0, a redirect is the answer
   bool hideCertificateCheckErrors = false;          // all become eInvalidPeerCertificate
   bool keepAlive = true;
-  bool expectsContinue = true;  // a server is asked first whether it wants a large body
+  bool isRepeatablePost = false;  // which may be carried out twice, as all other methods may
+  bool expectsContinue = true;    // a server is asked first whether it wants a large body
   std::optional<network_services::ProxySettings> customProxySettings;
   std::optional<HttpAuthorization> httpAuthorization;
 };

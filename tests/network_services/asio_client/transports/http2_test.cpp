@@ -372,6 +372,11 @@ TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
     EXPECT_NE(cache.GetHttp2Session(443, "HOST").router(), router);
     EXPECT_NE(cache.GetHttp2Session(444, "host").router(), router);
     EXPECT_NE(cache.GetHttp2Session(443, "host", "stricter").router(), router);
+    {
+      const Http2Lease alone = cache.GetHttp2Session(443, "one", {}, /*alone=*/true);
+      EXPECT_NE(cache.GetHttp2Session(443, "one").router(), alone.router());
+      EXPECT_NE(cache.GetHttp2Session(443, "one", {}, /*alone=*/true).router(), alone.router());
+    }
 
     auto socket = co_await connect(first);
     EXPECT_NE(cache.GetHttp2Session(443, "host").router(), router);  // that takes two at once
@@ -406,23 +411,6 @@ TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
     co_await cache.ClearCache();
     EXPECT_FALSE(socket->IsOpen());
     EXPECT_FALSE(cache.GetHttp2Session(443, "host"));
-  }).get();
-}
-
-// A server may not read one body before it is through with another, and they share a window.
-TEST_F(Http2, OnlySmallBodiesShareASession) {
-  const struct {
-    std::uint64_t first, second;
-    bool shared;
-  } cases[] = {{0, 1 << 20, true}, {1 << 20, 0, true}, {10'000, 20'000, true}, {1 << 20, 1, false}};
-  Http2SessionCache cache(services_.tracer, io_, 0, 600'000);
-  RunOn(*io_, [&]() -> Task<> {
-    for (const auto& [first_size, second_size, shared] : cases) {
-      const Http2Lease first = cache.GetHttp2Session(443, "host", {}, first_size);
-      const Http2Lease second = cache.GetHttp2Session(443, "host", {}, second_size);
-      EXPECT_EQ(first.router() == second.router(), shared) << first_size << " " << second_size;
-    }
-    co_return;
   }).get();
 }
 
