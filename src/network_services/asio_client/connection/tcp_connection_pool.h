@@ -1,7 +1,9 @@
 // The idle connections of a client. One that stays idle for a whole interval is closed.
 //
 // It has no limit. What a peer has sent unasked would pass for the next answer, so a connection on
-// which anything has come meanwhile is dropped. The peer may still close one that is handed out.
+// which anything has come meanwhile is dropped, when it would be handed out. Until then, or until
+// its interval is over, one that the peer has closed stays open here. The peer may still close one
+// that is handed out.
 #pragma once
 
 #include <cstddef>
