@@ -26,31 +26,33 @@ class FileImportTransaction : public Implements<IUpgradeTransaction> {
   FileImportTransaction(ObjectPtr<ITracer> tracer, string_t from, string_t to)
       : tracer_(std::move(tracer)), from_(std::move(from)), to_(std::move(to)) {}
 
-  void Commit() override {
-    Guarded(tracer_, kFailed, [&] { Import(); });
+  result_t Commit() override {
+    return Guarded(tracer_, kFailed, [&] { return Import(); });
   }
 
  private:
   static constexpr char kFailed[] =
       "PersistentQueueUpgrader::FileImportTransaction\tCommit() FAIL: ";
+  static constexpr duration_t kWait = 1'000;
 
-  void Import() const {
+  result_t Import() const {
     if (from_.empty() || to_.empty()) {
       Trace(tracer_, kTraceError) << kFailed << "m_from=" << from_ << "\n m_to=" << to_;
-      return;
+      return sFalse;
     }
-    if (from_ == to_) return;
+    if (from_ == to_) return sOk;
     const wstring_t from = text::ToWide(from_);
     if (const result_t result = filesystem::IsExists(from); result != sOk) {
       Trace(tracer_, kTraceError) << kFailed << "oxu::filesystem::IsExists != oxu::sOk:" << from_
                                   << "\n result:" << ResultCodeWithText{result};
-      return;
+      return result;
     }
-    const result_t result = sqlite_loader::DatabaseClaim(text::ToWide(to_)).ReplaceWithCopyOf(from);
+    const result_t result = sqlite_loader::ReplaceDatabase(text::ToWide(to_), from, kWait);
     if (Failed(result)) {
       Trace(tracer_, kTraceError) << kFailed << "oxu::filesystem::CopyFile:" << to_
                                   << "\n result:" << ResultCodeWithText{result};
     }
+    return result;
   }
 
   const ObjectPtr<ITracer> tracer_;

@@ -57,7 +57,7 @@ result_t CopyFile(wstring_view_t from, wstring_view_t to) {
   return result;
 }
 
-// The database comes last: closing it ends the lock that the claim holds.
+// The database comes last: where there are only POSIX locks, closing it ends the claim's.
 result_t CopyFiles(wstring_view_t from, wstring_view_t to) {
   for (const char16_t* suffix : kCompanionSuffixes) {
     const result_t result = CopyFile(WithSuffix(from, suffix), WithSuffix(to, suffix));
@@ -118,6 +118,19 @@ SqliteFunctionResult FindDamage(wstring_view_t path) {
   return is_sound || result != SQLITE_OK ? result : SqliteFunctionResult{SQLITE_CORRUPT};
 }
 
+// Does the work as soon as the database is not in use. Nothing when the path no longer leads to
+// `file`: another process has been faster, and its database is left alone.
+template <class Work>
+result_t WhenUnused(wstring_view_t path, const platform::File& file, duration_t wait, Work work) {
+  constexpr duration_t kPause = 10;
+  for (const Stopwatch stopwatch;; platform::SleepFor(kPause)) {
+    DatabaseClaim claim(path);
+    if (!LeadsTo(path, file)) return sOk;
+    const result_t result = claim.granted() ? work(claim) : eSharingViolation;
+    if (result != eSharingViolation || stopwatch.ElapsedMilliseconds() >= wait) return result;
+  }
+}
+
 }  // namespace
 
 wstring_t WithSuffix(wstring_view_t path, wstring_view_t suffix) {
@@ -147,7 +160,10 @@ bool DatabaseClaim::LockOutOthers() {
         connection_->FileControl(SQLITE_FCNTL_FILE_POINTER, &locked_) != SQLITE_OK) {
       return filesystem::IsExists(path_) != sOk;
     }
-    if (!Lock()) return false;
+    if (!Lock()) {
+      connection_.reset();  // what it has locked so far would be in the way of others
+      return false;
+    }
   } while (connection_->HasMoved());  // before it was locked
   return true;
 }
@@ -158,13 +174,6 @@ bool DatabaseClaim::Lock() const {
     if (result != SQLITE_OK) return result != SQLITE_BUSY;  // a read-only file takes no write lock
   }
   return true;
-}
-
-// What isn't there can't be locked, and an empty file is a database too.
-result_t DatabaseClaim::ClaimEmpty() {
-  Connection::Open(path_, kNewDatabase);
-  granted_ = LockOutOthers() && locked_;
-  return granted_ ? sOk : eSharingViolation;
 }
 
 result_t DatabaseClaim::FoldLog() {
@@ -202,16 +211,13 @@ result_t DatabaseClaim::MoveTo(wstring_view_t target) const {
 
 result_t DatabaseClaim::ReplaceWithCopyOf(wstring_view_t source) {
   if (!granted_) return eSharingViolation;
+  result_t result = FoldLog();  // now, for another process may use the moment without a lock
+  if (Failed(result) && result != eBasesCorrupted) return result;
   const wstring_t copy = WithSuffix(path_, u".new");
   Discard(copy);
-  result_t result = Copy(source, copy);
+  result = Copy(source, copy);
   if (Succeeded(result)) result = DatabaseClaim(copy).FoldLog();
   if (Succeeded(result)) result = DeleteCompanions(copy);
-  if (Succeeded(result) && !locked_) result = ClaimEmpty();
-  if (Succeeded(result)) {
-    result = FoldLog();
-    if (result == eBasesCorrupted) result = sOk;  // it is replaced too
-  }
   if (Succeeded(result)) result = DeleteCompanions(path_);
   if (Succeeded(result)) result = Rename(copy, path_);
   if (Failed(result)) Discard(copy);
@@ -225,13 +231,20 @@ result_t LookAgain(wstring_view_t path, const platform::File& damaged) {
 
 result_t RemoveDamaged(wstring_view_t path, const platform::File& damaged, wstring_view_t backup,
                        duration_t wait) {
-  constexpr duration_t kPause = 10;
-  for (const Stopwatch stopwatch;; platform::SleepFor(kPause)) {
-    DatabaseClaim claim(path);
-    if (!LeadsTo(path, damaged)) return sOk;
-    if (claim.granted()) return backup.empty() ? claim.DeleteDamaged() : claim.MoveTo(backup);
-    if (stopwatch.ElapsedMilliseconds() >= wait) return eSharingViolation;
+  return WhenUnused(path, damaged, wait, [&](const DatabaseClaim& claim) {
+    return backup.empty() ? claim.DeleteDamaged() : claim.MoveTo(backup);
+  });
+}
+
+result_t ReplaceDatabase(wstring_view_t path, wstring_view_t source, duration_t wait) {
+  Connection::Open(path, kNewDatabase);  // what isn't there can't be claimed
+  platform::File replaced;
+  if (const platform::Error error =
+          replaced.Open(path, platform::kShareAll, platform::kOpenExisting)) {
+    return Win32ErrorToResult(error);
   }
+  return WhenUnused(path, replaced, wait,
+                    [&](DatabaseClaim& claim) { return claim.ReplaceWithCopyOf(source); });
 }
 
 }  // namespace oxu::sqlite_loader

@@ -14,7 +14,8 @@ inline constexpr char16_t kShmSuffix[] = u"-shm";  // its index
 
 wstring_t WithSuffix(wstring_view_t path, wstring_view_t suffix);
 
-// 0 when it can't be told. The file is not opened: closing it would end the process's locks on it.
+// 0 when it can't be told. The file is not opened: where there are only POSIX locks, closing it
+// would end the process's.
 std::uint64_t FileSizeOrZero(wstring_view_t path);
 
 // The right to treat a database as plain files: nobody has it open, and nobody starts to use it
@@ -35,14 +36,12 @@ class DatabaseClaim {
   result_t DeleteDamaged() const;
   // Replaces the files of that name.
   result_t MoveTo(wstring_view_t target) const;
-  // Replaces the database with a copy of another one, which may be in use. The path leads to the
-  // old database or the new one at every moment, and both are whole.
+  // See ReplaceDatabase. The database has to exist.
   result_t ReplaceWithCopyOf(wstring_view_t source);
 
  private:
   bool LockOutOthers();
   bool Lock() const;
-  result_t ClaimEmpty();
   // Leaves all that the database holds in its one file.
   result_t FoldLog();
 
@@ -64,5 +63,11 @@ result_t LookAgain(wstring_view_t path, const platform::File& damaged);
 // eSharingViolation when the damaged one is still in use after that many milliseconds.
 result_t RemoveDamaged(wstring_view_t path, const platform::File& damaged, wstring_view_t backup,
                        duration_t wait);
+
+// Replaces a database, or none, with a copy of another one, which may be in use. The path leads to
+// the old database, be it an empty one, or to the new one at every moment, and both are whole. Of
+// several processes that do so at once only one copies. eSharingViolation when the old database is
+// still in use after that many milliseconds.
+result_t ReplaceDatabase(wstring_view_t path, wstring_view_t source, duration_t wait);
 
 }  // namespace oxu::sqlite_loader

@@ -440,10 +440,10 @@ class MemoryStorage : public Implements<IUpgradeStorage> {
 
 class QueueUpgraderTest : public PersistentQueueTest {
  protected:
-  void Import() {
+  result_t Import() {
     ObjectPtr<IUpgradeTransaction> transaction;
-    ASSERT_EQ(upgrader_->CreateImportTransaction(storage_.get(), transaction.Ref()), sOk);
-    transaction->Commit();
+    EXPECT_EQ(upgrader_->CreateImportTransaction(storage_.get(), transaction.Ref()), sOk);
+    return transaction->Commit();
   }
 
   const ObjectPtr<IComponentUpgrader> upgrader_ = ObjectPtr<IComponentUpgrader>::Adopt(
@@ -475,7 +475,7 @@ TEST_F(QueueUpgraderTest, ImportsADatabaseWithWhatIsStillInItsLog) {
             }),
             0);
   UseFolder(next_);
-  Import();
+  EXPECT_EQ(Import(), sOk);
   EXPECT_EQ(fs::status(next_.path() / "persistent_q.db").permissions(),
             fs::status(file_).permissions());
   ASSERT_EQ(Start(), sOk);
@@ -517,7 +517,7 @@ TEST_F(QueueUpgraderTest, ImportsFromADatabaseInUseButNeverOverOne) {
   UseFolder(next_);
   ASSERT_EQ(Start(), sOk);
   Push(Producer(), "new");
-  Import();
+  EXPECT_EQ(Import(), eSharingViolation);
   EXPECT_TRUE(services_.tracer->Contains("result:0x80010104"));
   EXPECT_EQ(Pop(), "new");
 
@@ -565,13 +565,32 @@ TEST_F(QueueUpgraderTest, OpensAndImportsDatabasesOfFormerVersions) {
   }
 }
 
+TEST_F(QueueUpgraderTest, ProcessesThatImportAtOnceFromARunningServiceLoseNothing) {
+  upgrader_->SaveDbFilePath(storage_.get());
+  ASSERT_EQ(Start(), sOk);
+  for (int i = 0; i < 300; ++i) Push(Producer(), std::string(300, 'x'));
+  factory_.reset();
+  const ForeignConnection service(file_, "select count(*) from app_q;");
+  UseFolder(next_);
+  struct Journal {
+    std::atomic<int> imported;
+  };
+  for (int round = 0; round < 10; ++round) {
+    KilledProcesses<Journal> processes;
+    processes.RunToTheEnd(4, [&](int) { processes.journal().imported += Import() == sOk; });
+    EXPECT_GT(processes.journal().imported, 0);
+    EXPECT_EQ(Sql(next_.path() / "persistent_q.db", "select count(*) from app_q;"), "300");
+    for (const auto& file : fs::directory_iterator(next_.path())) fs::remove(file);
+  }
+}
+
 TEST_F(QueueUpgraderTest, LeavesTheNewPlaceWhenThereIsNothingToImport) {
-  Import();
+  EXPECT_EQ(Import(), sFalse);
   EXPECT_TRUE(services_.tracer->Contains("Commit() FAIL: m_from=\n m_to=" + file_.string()));
   upgrader_->SaveDbFilePath(storage_.get());
   UseFolder(next_);
   next_.Write("persistent_q.db", "present");
-  Import();
+  EXPECT_EQ(Import(), sFalse);
   EXPECT_TRUE(services_.tracer->Contains("IsExists != oxu::sOk:" + file_.string()));
   EXPECT_EQ(next_.Read("persistent_q.db"), "present");
 }

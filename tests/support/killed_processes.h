@@ -65,12 +65,14 @@ class KilledProcesses {
   // One process for each number, all at once, until they end by themselves.
   template <class Work>
   void RunToTheEnd(int count, Work work) {
+    std::vector<pid_t> processes;
     for (int number = 0; number < count; ++number) {
-      if (fork() != 0) continue;
+      processes.push_back(fork());
+      if (processes.back() != 0) continue;
       work(number);
       _exit(0);
     }
-    while (wait(nullptr) > 0) continue;
+    for (const pid_t process : processes) waitpid(process, nullptr, 0);
   }
 
  private:

@@ -23,8 +23,9 @@ struct IUpgradeStorage : Interface<IObject::Id> {
 };
 
 struct IUpgradeTransaction : Interface<0xC183A2B0> {
-  // Replaces the component's data, unless that is in use. Failures are only traced.
-  virtual void Commit() = 0;
+  // Replaces the component's data with a copy of the recorded one, which may be in use. sFalse when
+  // there is none, eSharingViolation when the data to replace is in use.
+  virtual result_t Commit() = 0;
 };
 
 struct IComponentUpgrader : Interface<0x2D08D87C> {
