@@ -1,4 +1,6 @@
 // The classes that stand on SQLite, as a host gets them from the module.
+#include <optional>
+
 #include <gtest/gtest.h>
 #include <oxu/host/host.h>
 #include <oxu/key_value_storage/key_value_service.h>
@@ -7,6 +9,7 @@
 #include <oxu/persistent_queue/persistent_queue.h>
 #include <oxu/persistent_queue/upgrade.h>
 
+#include "support/child_process.h"
 #include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
 #include "support/varnel/fake_report.h"
@@ -49,6 +52,44 @@ TEST(SqliteModuleTest, TheKitKeepsValuesBetweenRuns) {
     EXPECT_EQ(values->DeleteValue(BytesOf("k")), expected);
     EXPECT_EQ(values->SetValue(BytesOf("k"), BytesOf("v")), sOk);
   }
+}
+
+// The last process that closes a database takes its log into it and deletes the log.
+TEST(SqliteModuleTest, OtherProcessesFindADatabaseInUseAsLongAsItIsOpen) {
+  const TemporaryFolder folder;
+  const fs::path database = folder.path() / "t.kvdb";
+  const auto open = [&](const host::Host& host, std::string_view key) {
+    ObjectPtr<data_storage::IKeyValueStorage> storage;
+    const auto factory = host.Make<data_storage::IKeyValueStorageFactory>(
+        data_storage::CLSID_KeyValueStorageFactory);
+    EXPECT_EQ(factory->Create(wstring_t(database.u16string()), storage.Ref()), sOk);
+    EXPECT_EQ(storage->Set(BytesOf(key), {}), sOk);
+    return storage;
+  };
+  const auto is_in_use = [&] {
+    Sql(database, "select * from storage;");
+    return fs::exists(database.string() + "-wal");
+  };
+
+  std::optional<host::Host> host(std::in_place);
+  auto storage = open(*host, "first");
+  EXPECT_TRUE(is_in_use());
+  for (const auto& file : fs::directory_iterator(folder.path())) std::ifstream(file.path()).get();
+  EXPECT_TRUE(is_in_use());
+
+  const ChildProcess idle([](auto answer) { answer(0); });
+  ChildProcess daemon([&](auto answer) {
+    const host::Host own;
+    const auto opened = open(own, "second");
+    answer(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(daemon.result(), 0);
+  storage.reset();
+  host.reset();
+  EXPECT_TRUE(is_in_use());
+  daemon.Kill();
+  EXPECT_FALSE(is_in_use());
+  EXPECT_EQ(Sql(database, "select keylob from storage;"), "first\nsecond");
 }
 
 TEST(SqliteModuleTest, TakesTheLibraryOnlyFromTheModulesFolder) {
