@@ -1,4 +1,5 @@
-// SQLite's locks, which here only SQLite ends.
+// The system calls that SQLite makes in another way here, above all those for its locks: only it
+// ends them.
 //
 // It takes POSIX locks. They belong to the process, and end when that closes any descriptor of the
 // file, such as one through which it has just read the file for a backup. These belong to an open
@@ -85,16 +86,18 @@ int Fcntl(int file, int command, ...) {
   }
 }
 
+// The descriptor that has the file's locks when SQLite has no other of the file any more.
+int LastHolderOf(int file) {
+  const std::lock_guard lock(mutex);
+  const auto node = holders.extract(file);
+  const auto is_needed = [&](const auto& other) { return other.second == node.mapped(); };
+  return node && std::none_of(holders.begin(), holders.end(), is_needed) ? node.mapped() : kNone;
+}
+
 // Some locks SQLite only ends by this.
 int Close(int file) {
-  {
-    const std::lock_guard lock(mutex);
-    const auto node = holders.extract(file);
-    const auto has_it = [&](const auto& other) { return other.second == node.mapped(); };
-    if (node && node.mapped() != kNone && std::none_of(holders.begin(), holders.end(), has_it)) {
-      close(node.mapped());
-    }
-  }
+  const int holder = LastHolderOf(file);
+  if (holder != kNone) close(holder);
   return close(file);
 }
 
