@@ -110,7 +110,8 @@ std::string escaped(std::string_view text) {
 std::string decodeAddresses(std::string_view text) {
   const auto quotedIfNeeded = [](const std::string& name) {
     const bool special = name.find_first_of(kAddressSpecials) != name.npos ||
-                         name.find_first_of("\"\\") != name.npos;
+                         name.find_first_of("\"\\") != name.npos ||
+                         (' ' + name).find(" .") != name.npos;  // no word begins with a dot
     return special ? '"' + escaped(name) + '"' : name;
   };
   std::string out;
