@@ -134,27 +134,73 @@ TEST_F(TlsTest, SendsAgainWhatMeetsADyingConnection) {
   }
 }
 
+// Calls `answer(peer, stream)` for each request, until that gives false.
+template <class Answer>
+ScriptedServer::Script SpeakHttp2(Answer answer) {
+  return [answer](Peer& peer) {
+    peer.Read(std::string_view("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n").size());
+    peer.Send(std::string("\0\0\0\4\0\0\0\0\0", 9));
+    for (std::string head; (head = peer.Read(9)).size() == 9;) {
+      peer.Read(FromBigEndian(head.substr(0, 3)));
+      const bool is_request = head[3] == 1;  // HEADERS
+      if (is_request && !answer(peer, head.substr(5))) return;
+    }
+  };
+}
+
+bool SendOk(Peer& peer, const std::string& stream) {
+  return peer.Send(std::string("\0\0\1\1\5", 5) + stream + "\x88");
+}
+
 TEST_F(TlsTest, SendsAgainWhatMeetsADyingHttp2Session) {
   settings_.httpVersion = http::kHttp2;
   ScriptedServer::Tls tls = Tls();
   tls.alpn = "h2";
   for (const bool reset : {false, true}) {
     // The first connection ends with its second request unanswered.
-    ScriptedServer server(tls, [&](Peer& peer) {
-      peer.Read(std::string_view("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n").size());
-      peer.Send(std::string("\0\0\0\4\0\0\0\0\0", 9));
-      for (int answers = 0;;) {
-        const std::string head = peer.Read(9);
-        if (head.size() < 9) return;
-        peer.Read(FromBigEndian(head.substr(0, 3)));
-        if (head[3] != 1) continue;  // HEADERS
-        if (peer.number() == 0 && answers++ == 1) break;
-        peer.Send(std::string("\0\0\1\1\5", 5) + head.substr(5) + "\x88");
-      }
-      if (reset) peer.Reset();
-    });
+    std::atomic<int> requests = 0;
+    ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
+                            if (++requests != 2) return SendOk(peer, stream);
+                            if (reset) peer.Reset();
+                            return false;
+                          }));
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Fetch(server.Url()).status, 200);
     EXPECT_EQ(server.connections(), 2u);
+  }
+}
+
+TEST_F(TlsTest, SendsNothingMoreOnAnHttp2SessionThatHasFallenSilent) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  std::atomic<int> requests = 0;
+  ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
+                          return ++requests == 2 || SendOk(peer, stream);
+                        }));
+  RequestSettings request = Get(server.Url());
+  EXPECT_EQ(Fetch(request).status, 200);
+  request.requestTimeout = 100;
+  EXPECT_EQ(Fetch(request).result, eTimeout);
+  request.requestTimeout.reset();
+  EXPECT_EQ(Fetch(request).status, 200);
+  EXPECT_EQ(server.connections(), 2u);
+}
+
+TEST_F(TlsTest, AsksAServerThatRefusesItsRequestsOnlyAFewTimes) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  for (const bool goodbye : {false, true}) {
+    std::atomic<int> requests = 0;
+    ScriptedServer server(
+        tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
+          ++requests;
+          return peer.Send(goodbye ? std::string("\0\0\10\7\0\0\0\0\0\0\0\0\0\0\0\0\0", 17)
+                                   : std::string("\0\0\4\3\0", 5) + stream +
+                                         std::string("\0\0\0\7", 4));  // REFUSED_STREAM
+        }));
+    EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).result, eUnexpected);
+    EXPECT_EQ(requests, 4);
   }
 }
 
