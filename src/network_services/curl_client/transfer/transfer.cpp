@@ -334,7 +334,8 @@ bool Transfer::UsesHttp2() const {
 // Over HTTP/1.1 unread bytes would be taken for the answer. HTTP/2 has frames that come at any
 // time, and knows what belongs to whom.
 bool Transfer::IsSpoilt(std::uint16_t local_port) const {
-  if (processor().sockets().MayBeLost(local_port)) return true;
+  const bool in_use = latest_movement_.has_value();  // by the first step of a log-on
+  if (!in_use && processor().sockets().MayBeLost(local_port)) return true;
   if (UsesHttp2()) return false;
   if (const SSL* const connection = handles_.GetTlsConnection();
       connection && SSL_pending(connection) > 0) {
