@@ -56,7 +56,7 @@ class KilledProcesses {
           _exit(0);
         }
       }
-      usleep(static_cast<useconds_t>(std::rand() % 30'000));
+      usleep(static_cast<useconds_t>(std::rand() % kLongestPause));
     }
     for (pid_t& process : processes) kill_one(process);
     return killed;
@@ -76,6 +76,12 @@ class KilledProcesses {
   }
 
  private:
+#ifdef __SANITIZE_THREAD__  // which takes a tenth of a second to load a library
+  static constexpr int kLongestPause = 200'000;
+#else
+  static constexpr int kLongestPause = 30'000;
+#endif
+
   Journal* const journal_;
 };
 
