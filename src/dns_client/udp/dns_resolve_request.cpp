@@ -96,7 +96,8 @@ bool DnsResolveRequest::AskNextServer() {
   asked_.push_back(server);
   period_ = Deadline(kPeriodMs);
   for (std::size_t family = 0; family < std::size(questions_); ++family) RunQuery(server, family);
-  return true;
+  // Without a way to it, nothing has been sent.
+  return server->HasFailed() ? AskNextServer() : true;
 }
 
 Step<SingleResolveResults> DnsResolveRequest::Run() {

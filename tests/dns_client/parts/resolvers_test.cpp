@@ -174,6 +174,7 @@ TEST_F(UdpClientTest, HearsAGoodServerBehindSilentAndDeadOnes) {
   EXPECT_EQ(Outcome(Resolve("a.test", {closed, ipv6})), "Not found");
   EXPECT_EQ(Outcome(Resolve("a.test", {silent.endpoint(), closed, ipv6, good.endpoint()})),
             "192.0.2.1");
+  EXPECT_EQ(Outcome(Resolve("b.test", {closed, ipv6, good.endpoint()})), "192.0.2.1");
 }
 
 // The second server has been asked by then, and is silent.
