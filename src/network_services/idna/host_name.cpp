@@ -70,8 +70,8 @@ bool AppendLabelForPeople(std::u16string_view label, bool among_latin, std::u16s
   // The name that is asked for.
   std::u16string asked, unicode;
   std::ranges::transform(label, std::back_inserter(asked), ToLowerInHost);
-  if (AppendUnicodeLabel(asked, &unicode) && AsTyped(unicode) == unicode && !IsObscure(unicode) &&
-      !(among_latin && LooksLatin(unicode))) {
+  if (AppendUnicodeLabel(asked, &unicode) && AsTyped(unicode) == unicode &&
+      !IsObscure(unicode, among_latin)) {
     out->append(encoded ? std::u16string_view(unicode) : label);
     return true;
   }

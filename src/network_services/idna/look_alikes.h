@@ -11,11 +11,9 @@ namespace network_services {
 // each character.
 std::u16string AsTyped(std::u16string_view label);
 
-// Whether a label has characters that can't be seen, or that are no part of words, or of alphabets
-// that nobody mixes. Latin goes with those of East Asia.
-bool IsObscure(std::u16string_view label);
-
-// Whether it consists of foreign letters that look like Latin ones.
-bool LooksLatin(std::u16string_view label);
+// Whether a label has characters that can't be seen, that are no part of words, or of alphabets
+// that nobody mixes (Latin goes with those of East Asia), or only foreign letters that look like
+// Latin ones where these are expected: beside some, or in a host that ends with them.
+bool IsObscure(std::u16string_view label, bool among_latin);
 
 }  // namespace network_services

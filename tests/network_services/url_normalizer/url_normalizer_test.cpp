@@ -187,6 +187,7 @@ TEST_F(UrlNormalizerTest, ShowsNoHostThatPassesForAnother) {
       {"any East Asian alphabet beside Latin", "abc例え.한국어abc.ㄅㄆabc.test"},
       {"a sign that joins, and an emoji", "l·l.ニュース・テスト.😀"},
       {"a whole name in another alphabet", "пример1.роса.рф"},
+      {"signs of single languages", "pcノート.צה״ל.ışık.hawaiʻi.test"},
       {"a capital whose small letter is a Latin one", "xn--ban-0k1a.xn--lnk-fua.test"},
       {"what can't be seen", "xn--bank-rga.xn--bank-8299b.xn--bank-oc87b.test"},
       {"what turns the text", "xn--knab-ud7a.test"},
@@ -194,7 +195,12 @@ TEST_F(UrlNormalizerTest, ShowsNoHostThatPassesForAnother) {
       {"other forms of plain letters", "xn--rst-bo3s.xn--b-np9q.test"},
       {"a letter in two parts", "xn--bucher-xyd.test"},
       {"letters of other alphabets among Latin ones", "xn--bnk-6cd.xn--pst-9yc.test"},
-      {"nothing but letters like Latin ones", "xn--80ak6aa92e.test"}};
+      {"nothing but letters like Latin ones", "xn--80ak6aa92e.test"},
+      {"an alphabet that looks Latin as a whole", "xn--3l8aoa0a7c.test"},
+      {"signs of phonetics", "xn--koa7e787gkb.xn--bnk-gsb.test"},
+      {"what looks like a dot, a slash or a letter among Latin ones",
+       "xn--ab-0ea.xn--ab-3n4a.xn--coma-xq4c.xn--ggle-gx3ca.test"},
+      {"marks on nothing or unseen", "xn--a-1eb.xn--bink-rwc.test"}};
   for (const auto& [what, shown] : cases) {
     std::string ascii = Normalize(shown, kTechnical);
     EXPECT_EQ(Normalize(ascii, kUserFriendly), shown) << what;
