@@ -362,6 +362,31 @@ TEST_F(Message, FoldsWhatItWrites) {
   EXPECT_EQ(Get(root, kPropertyFrom), oxu::text::ToUtf8Lossy(longest + u" <a@x>").c_str());
 }
 
+// Mail servers refuse a line above 998 bytes.
+TEST_F(Message, FoldsWhatHasNoBlanksOrTooMany) {
+  std::string people;
+  for (int i = 0; i < 100; ++i) people += "\"a, b\"<a@x>,";
+  const struct {
+    std::string value;
+    std::size_t longest;
+  } cases[] = {
+      {people + "g:b@x;", 78},
+      {"a@x," + std::string(1500, ' ') + "b@x", 78},
+      {std::string(1500, '<'), 998},
+  };
+  for (const auto& [value, longest] : cases) {
+    Open("From: a\r\n\r\n");
+    Set(root, kPropertyTo, oxu::text::ToWideLossy(value));
+    const std::string written = Flushed();
+    std::istringstream lines(written);
+    for (std::string line; std::getline(lines, line);) EXPECT_LE(line.size(), longest + 1) << line;
+    Open(written);
+    std::string read = Get(root, kPropertyTo), expected = value;
+    for (std::string* text : {&read, &expected}) std::erase(*text, ' ');
+    EXPECT_EQ(read, expected);
+  }
+}
+
 TEST_F(Message, OpensWhenAllPartsButAnEmptyMultipartAreDeleted) {
   Open(Multipart({"Content-Type: multipart/mixed; boundary=c\n", "\na"}));
   ASSERT_EQ(parts.size(), 1u);

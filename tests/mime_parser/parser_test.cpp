@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include "mime_parser/headers/field_text.h"
+
 namespace mime {
 namespace {
 
@@ -96,6 +98,7 @@ TEST(HeaderField, HostileTextTakesLinearTime) {
     field.setParam("n", "1");
     EXPECT_EQ(field.name(), "T");
     HeaderField{text};
+    FoldFieldLine("To", EncodeFieldText("To", DecodeFieldText("To", '"' + text)), "\n");
   }
 }
 

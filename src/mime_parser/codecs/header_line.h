@@ -11,8 +11,9 @@ namespace mime {
 
 // Of a line in a header (RFC 5322).
 constexpr std::size_t kGoodLineLength = 78;
+constexpr std::size_t kLongestLine = 998;
 
-// A line may have 998 bytes. A longer word can't be folded, and is encoded for that reason alone.
+// A longer one is encoded, since it can't be folded.
 constexpr std::size_t kLongestPlainWord = 900;
 
 // Raised by both functions for a text that is not empty, but only white space.

@@ -1,7 +1,6 @@
 #include "mime_parser/headers/field_text.h"
 
 #include <algorithm>
-#include <optional>
 #include <vector>
 
 #include <oxu/runtime/text/string_view.h>
@@ -17,33 +16,34 @@ constexpr std::string_view kHeaderCharset = "UTF-8";
 
 bool isPrintable(unsigned char c) { return isBlank(c) || isVisible(c); }
 
-constexpr std::string_view kAddressSpecials = "()<>[]:;@,";
-
 struct Grammar {
-  std::string_view specials;  // what ends a word besides blanks and quotes
-  std::string_view quote;     // around encoded words
-  char separator;             // of addresses or parameters
+  std::string_view specials;    // what ends a word besides blanks and quotes
+  std::string_view quote;       // around encoded words
+  std::string_view separators;  // after which blanks mean nothing
 };
 
-std::optional<Grammar> grammarOf(std::string_view field) {
-  static constexpr std::string_view kAddresses[] = {
+constexpr Grammar kAddresses{"()<>[]:;@,", "", ",;"};
+constexpr Grammar kParameters{";=", "\"", ";"};
+
+// Null for a field without structure.
+const Grammar* grammarOf(std::string_view field) {
+  static constexpr std::string_view kAddressFields[] = {
       "from",        "to",        "cc",
       "bcc",         "sender",    "reply-to",
       "return-path", "errors-to", "disposition-notification-to"};
   const auto isField = [&](std::string_view name) {
     return oxu::text::EqualsIgnoreCaseAscii(field, name);
   };
-  if (isField("content-type") || isField("content-disposition")) return Grammar{";=", "\"", ';'};
-  if (std::any_of(std::begin(kAddresses), std::end(kAddresses), isField) ||
-      oxu::text::StartsWithIgnoreCaseAscii(field, "resent-")) {
-    return Grammar{kAddressSpecials, "", ','};
-  }
-  return std::nullopt;
+  if (isField("content-type") || isField("content-disposition")) return &kParameters;
+  const bool addresses =
+      std::any_of(std::begin(kAddressFields), std::end(kAddressFields), isField) ||
+      oxu::text::StartsWithIgnoreCaseAscii(field, "resent-");
+  return addresses ? &kAddresses : nullptr;
 }
 
 // Takes a quoted string without its quotes and escapes, a word, or a single special character.
-std::string takeItem(std::string_view& text, std::string_view specials) {
-  if (std::string_view quoted = takeQuotedString(text); !quoted.empty()) {
+std::string takeItem(std::string_view& text, QuotedStrings& strings, std::string_view specials) {
+  if (std::string_view quoted = strings.take(text); !quoted.empty()) {
     std::string plain;
     for (quoted = quoted.substr(1, quoted.size() - 2); !quoted.empty(); quoted.remove_prefix(1)) {
       if (quoted.front() == '\\') quoted.remove_prefix(1);
@@ -63,6 +63,7 @@ std::string takeItem(std::string_view& text, std::string_view specials) {
 std::string encodeItems(std::string_view text, const Grammar& grammar) {
   constexpr std::string_view kMayPrecede = "(<@=", kMayFollow = ")>@;";  // an encoded word
   std::string out, coded;
+  QuotedStrings strings;
   const auto finishCoded = [&] {
     if (coded.empty()) return;
     out += grammar.quote;
@@ -77,7 +78,7 @@ std::string encodeItems(std::string_view text, const Grammar& grammar) {
   while (!text.empty()) {
     const std::string_view blanks = takeWhile(text, isBlank);
     const std::string_view rest = text;
-    const std::string item = takeItem(text, grammar.specials);
+    const std::string item = takeItem(text, strings, grammar.specials);
     const std::string_view written = rest.substr(0, rest.size() - text.size());
     const auto blanksUnless = [&](bool mayTouch) {
       return mayTouch || !blanks.empty() ? blanks : " ";
@@ -109,14 +110,15 @@ std::string escaped(std::string_view text) {
 
 std::string decodeAddresses(std::string_view text) {
   const auto quotedIfNeeded = [](const std::string& name) {
-    const bool special = name.find_first_of(kAddressSpecials) != name.npos ||
+    const bool special = name.find_first_of(kAddresses.specials) != name.npos ||
                          name.find_first_of("\"\\") != name.npos ||
                          (' ' + name).find(" .") != name.npos;  // no word begins with a dot
     return special ? '"' + escaped(name) + '"' : name;
   };
   std::string out;
+  QuotedStrings strings;
   while (!text.empty()) {
-    if (const std::string_view quoted = takeQuotedString(text); !quoted.empty()) {
+    if (const std::string_view quoted = strings.take(text); !quoted.empty()) {
       replaceEncodedWords(quoted, out, escaped);
     } else {
       const std::string_view plain = text.substr(0, text.find('"', 1));
@@ -127,26 +129,29 @@ std::string decodeAddresses(std::string_view text) {
   return out;
 }
 
-// How well a line can be broken before some blanks.
+// How well a line can be broken before some byte.
 enum class Break { kNone, kBetweenWords, kGood };
 
 std::vector<Break> breaksIn(std::string_view field, std::string_view line) {
-  const std::optional<Grammar> grammar = grammarOf(field);
+  const Grammar* const grammar = grammarOf(field);
   std::vector<Break> breaks(line.size(), Break::kNone);
   const std::size_t end = TrimEnd(line, isBlank).size();
+  QuotedStrings strings;
   std::size_t quotedUntil = 0;
-  for (std::size_t at = 0; at < end; ++at) {
-    if (grammar && line[at] == '"' && at >= quotedUntil) {
+  for (std::size_t at = 1; at < end; ++at) {
+    const bool quoted = at < quotedUntil;
+    if (grammar && !quoted) {
       std::string_view rest = line.substr(at);
-      quotedUntil = at + takeQuotedString(rest).size();
+      quotedUntil = at + strings.take(rest).size();
     }
-    if (at == 0 || !isBlank(line[at]) || isBlank(line[at - 1])) continue;
     const std::string_view before = line.substr(0, at);
-    if (before.ends_with("?=") && line.substr(at + 1).starts_with("=?")) {
+    if (isBlank(before.back())) continue;
+    if (isBlank(line[at]) && before.ends_with("?=") && line.substr(at + 1).starts_with("=?")) {
       breaks[at] = Break::kGood;
-    } else if (at >= quotedUntil && at != field.size() + 1) {  // there some readers keep the blank
-      const bool good = !grammar || before.ends_with(grammar->separator);
-      breaks[at] = good ? Break::kGood : Break::kBetweenWords;
+    } else if (grammar && !quoted && grammar->separators.find(before.back()) != before.npos) {
+      breaks[at] = Break::kGood;
+    } else if (!quoted && isBlank(line[at]) && at != field.size() + 1) {  // some keep that blank
+      breaks[at] = grammar ? Break::kBetweenWords : Break::kGood;
     }
   }
   return breaks;
@@ -155,7 +160,7 @@ std::vector<Break> breaksIn(std::string_view field, std::string_view line) {
 }  // namespace
 
 std::string EncodeFieldText(std::string_view field, std::string_view text) {
-  const std::optional<Grammar> grammar = grammarOf(field);
+  const Grammar* const grammar = grammarOf(field);
   if (grammar && !consistsOf(text, isBlank)) return encodeItems(text, *grammar);
   std::string encoded;
   encodeHeaderLine(text, encoded, kHeaderCharset, field.size() + 2);
@@ -163,8 +168,8 @@ std::string EncodeFieldText(std::string_view field, std::string_view text) {
 }
 
 std::string DecodeFieldText(std::string_view field, std::string_view text) {
-  const std::optional<Grammar> grammar = grammarOf(field);
-  if (grammar && grammar->separator == ',') return decodeAddresses(text);
+  const Grammar* const grammar = grammarOf(field);
+  if (grammar == &kAddresses) return decodeAddresses(text);
   std::string decoded;
   decodeHeaderLine(text, decoded);
   return decoded;
@@ -191,20 +196,25 @@ std::string FoldFieldLine(std::string_view field, std::string_view line,
                           std::string_view lineBreak) {
   const std::vector<Break> breaks = breaksIn(field, line);
   std::string out;
-  std::size_t start = 0;
-  while (line.size() - start > kGoodLineLength) {
+  std::size_t start = 0, indent = 0;
+  const auto isGood = [&](std::size_t end) { return end - start + indent <= kGoodLineLength; };
+  while (!isGood(line.size())) {
     // The last of the best that leave a good line, or else the first.
     std::size_t best = start;
     Break quality = Break::kBetweenWords;
     for (std::size_t at = start + 1; at < line.size(); ++at) {
-      if (at - start > kGoodLineLength && best != start) break;
+      if (!isGood(at) && best != start) break;
       if (breaks[at] < quality) continue;
       quality = breaks[at];
       best = at;
     }
-    if (best == start) break;
+    if (best == start) best = line.size();
+    best = std::min(best, start + kLongestLine - indent);  // such junk is cut anywhere
+    if (best == line.size()) break;
     out.append(line.substr(start, best - start)).append(lineBreak);
     start = best;
+    indent = isBlank(line[start]) ? 0 : 1;
+    out.append(indent, ' ');
   }
   return out.append(line.substr(start));
 }

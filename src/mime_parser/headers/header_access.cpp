@@ -1,18 +1,28 @@
 #include "mime_parser/headers/header_access.h"
 
 #include <algorithm>
+#include <functional>
 
 #include <oxu/runtime/text/text_convert.h>
 
 #include "mime_parser/codecs/characters.h"
+#include "mime_parser/codecs/header_line.h"
 #include "mime_parser/headers/field_text.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace mime {
 namespace {
 
+bool isPadding(unsigned char c) { return isBlank(c) || isBreak(c); }
+
+// With a single blank for so many that no word would have room on their line.
 std::string onOneLine(std::string_view text) {
-  std::string line(text);
+  std::string line;
+  while (!text.empty()) {
+    const std::string_view padding = takeWhile(text, isPadding);
+    line += padding.size() > kLongestLine - kLongestPlainWord ? " " : padding;
+    line += takeWhile(text, std::not_fn(isPadding));
+  }
   std::replace_if(line.begin(), line.end(), isBreak, ' ');
   return line;
 }
@@ -70,7 +80,6 @@ void AddHeaderLine(oxu::wstring_view_t line, HeaderList& headers) {
   const std::size_t colon = text.find(':');
   if (colon == text.npos) oxu::ThrowCheckFailed();
 
-  const auto isPadding = [](char c) { return isBlank(c) || isBreak(c); };
   const std::string_view name = Trim(text.substr(0, colon), isPadding);
   if (name.empty() || !consistsOf(name, isVisible)) oxu::ThrowCheckFailed();
   const std::string value = onOneLine(Trim(text.substr(colon + 1), isPadding));

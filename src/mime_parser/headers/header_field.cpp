@@ -73,15 +73,12 @@ void walk(std::string_view text, Callback callback) {
     }
   }
 
-  std::size_t quotesFrom = 0;
+  QuotedStrings strings;
   for (std::size_t at = 0; at < text.size();) {
+    std::string_view rest = text.substr(at);
+    const std::string_view quoted = strings.take(rest);
     const bool comment = hasComments && closedAt[at] != 0;
-    std::size_t size = comment ? closedAt[at] + 1 - at : 1;
-    if (text[at] == '"' && at >= quotesFrom) {
-      const QuotedString quoted = scanQuotedString(text.substr(at));
-      quotesFrom = at + quoted.size;
-      if (quoted.closed) size = quoted.size;
-    }
+    const std::size_t size = !quoted.empty() ? quoted.size() : comment ? closedAt[at] + 1 - at : 1;
     callback(text.substr(at, size), comment);
     at += size;
   }

@@ -136,12 +136,11 @@ void percentDecode(std::string_view text, std::string& out) {
   }
 }
 
-}  // namespace
-
-bool isTokenByte(unsigned char c) {
-  constexpr std::string_view kSpecials = "()<>@,;:\"/[]?=*'%";
-  return isVisible(c) && kSpecials.find(static_cast<char>(c)) == kSpecials.npos;
-}
+// Of the quoted string whose opening quote begins `text`.
+struct QuotedString {
+  std::size_t size;  // with the quotes, or up to where reading it failed
+  bool closed;
+};
 
 QuotedString scanQuotedString(std::string_view text) {
   std::string_view rest = text.substr(1);
@@ -158,9 +157,19 @@ QuotedString scanQuotedString(std::string_view text) {
   }
 }
 
-std::string_view takeQuotedString(std::string_view& text) {
-  if (!text.starts_with('"')) return {};
+}  // namespace
+
+bool isTokenByte(unsigned char c) {
+  constexpr std::string_view kSpecials = "()<>@,;:\"/[]?=*'%";
+  return isVisible(c) && kSpecials.find(static_cast<char>(c)) == kSpecials.npos;
+}
+
+std::string_view takeQuotedString(std::string_view& text) { return QuotedStrings().take(text); }
+
+std::string_view QuotedStrings::take(std::string_view& text) {
+  if (!text.starts_with('"') || text.size() > unsearched_) return {};
   const auto [size, closed] = scanQuotedString(text);
+  unsearched_ = text.size() - size;
   const std::string_view quoted = text.substr(0, closed ? size : 0);
   text.remove_prefix(quoted.size());
   return quoted;

@@ -53,14 +53,17 @@ struct ParamValue {
 
 bool isTokenByte(unsigned char c);
 
-// Of the quoted string, folded or not, whose opening quote begins `text`.
-struct QuotedString {
-  std::size_t size;  // with the quotes, or up to where reading it failed
-  bool closed;
-};
-QuotedString scanQuotedString(std::string_view text);
-
-// Takes a whole quoted string off `text`, with its quotes. Empty when there is none.
+// Takes a whole quoted string off `text`, folded or not, with its quotes. Empty when there is none.
 std::string_view takeQuotedString(std::string_view& text);
+
+// The same again and again, for what is left of one text. However many quotes stay open, that looks
+// at no byte more than twice.
+class QuotedStrings {
+ public:
+  std::string_view take(std::string_view& text);
+
+ private:
+  std::size_t unsearched_ = std::string_view::npos;  // bytes at the end
+};
 
 }  // namespace mime

@@ -5,13 +5,12 @@
 #include <utility>
 
 #include "mime_parser/codecs/characters.h"
+#include "mime_parser/codecs/header_line.h"
 #include "mime_parser/headers/header_access.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace mime {
 namespace {
-
-constexpr std::size_t kLongestLine = 998;  // RFC 5322
 
 void appendWithinLimit(std::string& section, std::string_view text) {
   if (section.size() + text.size() > MultipartMimePart::kLongestPreamble) oxu::ThrowCheckFailed();
