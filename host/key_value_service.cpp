@@ -25,9 +25,7 @@ std::string ToText(byte_range_t bytes) { return {bytes.begin(), bytes.end()}; }
 
 KeyValueService::KeyValueService(ObjectPtr<data_storage::IKeyValueStorageFactory> factory,
                                  std::filesystem::path path)
-    : factory_(std::move(factory)), path_(std::move(path)) {
-  Open();
-}
+    : factory_(std::move(factory)), path_(std::move(path)) {}
 
 void KeyValueService::Open() {
   const wstring_t path(WidePath(path_));
@@ -65,6 +63,8 @@ void KeyValueService::SetAside() {
 
 template <class Operation>
 result_t KeyValueService::Run(Operation operation) {
+  // Who came before may have acted for a client, who must not open the file.
+  if (!storage_) Open();
   if (!storage_) return eNotFound;
   const result_t result = operation(*storage_);
   if (result != eBasesCorrupted) return result;
@@ -76,11 +76,9 @@ result_t KeyValueService::Run(Operation operation) {
 template <class Operation>
 result_t KeyValueService::Write(Operation operation) {
   using Clock = std::chrono::steady_clock;
-  if (Clock::now() < busy_until_) return storage_ ? eUnspecified : eNotFound;
-  // The thread that came first may have acted for a client, who must not open the file.
-  if (!storage_) Open();
+  if (Clock::now() < busy_until_) return eUnspecified;
   const result_t result = Run(operation);
-  if (!storage_ || result == eUnexpected || result == eUnspecified) {
+  if (result == eUnexpected || result == eUnspecified) {
     busy_until_ = Clock::now() + std::chrono::minutes(1);
   }
   return result;

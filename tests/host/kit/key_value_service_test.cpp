@@ -118,14 +118,19 @@ TEST(KeyValueService, KeepsInMemoryWhatItCantWrite) {
 // As when the first to ask acts for a client, who may not open the file.
 TEST(KeyValueService, OpensTheFileOnceThatIsPossible) {
   const TemporaryFolder folder;
+  KeyValues(folder.path()).Set("a", "1");
+  rename(folder.path() / "services.kvdb", folder.path() / "kept");
   create_directories(folder.path() / "services.kvdb" / "in the way");
   {
     KeyValues values(folder.path());
     EXPECT_EQ(values.Get("a"), "");
+    EXPECT_EQ(values.Set("b", "1"), sOk);
     remove_all(folder.path() / "services.kvdb");
-    EXPECT_EQ(values.Set("a", "1"), sOk);
+    rename(folder.path() / "kept", folder.path() / "services.kvdb");
+    EXPECT_EQ(values.Get("a"), "1");
+    EXPECT_EQ(values.Set("b", "2"), sOk);
   }
-  EXPECT_EQ(KeyValues(folder.path()).Get("a"), "1");
+  EXPECT_EQ(KeyValues(folder.path()).Get("b"), "2");
 }
 
 // A write waits for ten seconds.
