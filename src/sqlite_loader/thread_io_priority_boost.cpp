@@ -2,6 +2,7 @@
 
 #include "oxu/runtime/sync/thread_priority.h"
 #include "oxu/runtime/time/clock.h"
+#include "platform/machine/priorities.h"
 
 namespace data_storage {
 namespace {
@@ -19,6 +20,13 @@ struct Unrestricted {
 };
 constinit thread_local Unrestricted unrestricted{};
 
+// A low priority of the whole process, as a service's unit gives it, is nobody's to raise: that
+// holds up no other thread, and the same unit may end a process that tries.
+bool IsLowerThanProcess(std::uint32_t priority) {
+  std::uint32_t of_process;
+  return platform::GetProcessIoPriority(&of_process) == platform::kNoError && priority < of_process;
+}
+
 }  // namespace
 
 ThreadIoPriorityBoost::ThreadIoPriorityBoost(IServiceLocator* locator)
@@ -28,8 +36,9 @@ ThreadIoPriorityBoost::ThreadIoPriorityBoost(IServiceLocator* locator)
 
   ObjectPtr<IThreadPerformanceControl> control;
   if (Succeeded(GetInterface(locator, control))) control->FreezeCurrentThread(freeze_.Ref());
-  former_priority_ = GetCurrentThreadIoPriority();
-  if (former_priority_ < kNormalPriority) {
+  const std::uint32_t priority = GetCurrentThreadIoPriority();
+  if (priority < kNormalPriority && (freeze_ || IsLowerThanProcess(priority))) {
+    former_priority_ = priority;
     SetThreadIoPriority(kNormalPriority);
   } else if (!freeze_) {
     unrestricted = {locator, now + Unrestricted::kTicks};

@@ -8,8 +8,8 @@
 
 namespace data_storage {
 
-// While it lives, the calling thread's I/O priority is at least normal, and the locator's
-// performance manager, if it has one, leaves the thread alone.
+// While it lives, the calling thread's I/O priority is at least normal, unless the whole process has
+// a lower one, and the locator's performance manager, if it has one, leaves the thread alone.
 class ThreadIoPriorityBoost {
  public:
   explicit ThreadIoPriorityBoost(oxu::IServiceLocator* locator);

@@ -3,6 +3,7 @@
 #include <future>
 #include <optional>
 #include <thread>
+#include <utility>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -492,14 +493,17 @@ TEST_F(KeyValueStorageTest, RaisesTheThreadsPriorityWhileItWorks) {
   };
   const auto control = MakeObject<Control>();
   const auto probe = MakeObject<Probe>();
-  services_.locator->Set(ObjectPtr<IThreadPerformanceControl>(control));
   services_.locator->Set(ObjectPtr<ITracer>(probe));
   const auto storage = Open();
-  std::thread([&] {
-    ASSERT_EQ(SetThreadIoPriority(0), sOk);
-    Set(storage, "k", "v");
-  }).join();
-  EXPECT_EQ(probe->priority, 2u);
+  for (const bool in_scenario : {false, true}) {
+    if (in_scenario) services_.locator->Set(ObjectPtr<IThreadPerformanceControl>(control));
+    std::thread([&] {
+      ASSERT_EQ(SetThreadIoPriority(0), sOk);
+      Set(storage, "k", "v");
+      EXPECT_EQ(GetCurrentThreadIoPriority(), 0u);
+    }).join();
+    EXPECT_EQ(std::exchange(probe->priority, 0), 2u);
+  }
   EXPECT_THAT(control->priorities, ElementsAre(0u));
 }
 

@@ -148,6 +148,8 @@ TEST(HardenedService, MakesNoPrivilegedCallInOrdinaryUse) {
               setgroups(0, nullptr) == 0 && setgid(user) == 0 && setuid(user) == 0;
           if (!is_nobody || access(OXU_MODULE_PATH, R_OK) != 0) _exit(0);  // can't be shown here
         }
+        constexpr int kOneThread = 1, kLow = 2 << 13 | 7;
+        syscall(SYS_ioprio_set, kOneThread, 0, kLow);  // as "IOSchedulingPriority=7" does
         Forbid();
         {
           const Host host({.data_folder = folder.path() / "data"});
