@@ -1,3 +1,4 @@
+#include <poll.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -13,6 +14,7 @@
 
 #include "oxu/serialization/registry_storage/registry_storage_factory.h"
 #include "platform/accounts/directory_search.h"
+#include "platform/accounts/stand_in.h"
 #include "security_services/principal_provider_impl.h"
 #include "security_services/profile_enumerator_impl.h"
 #include "support/temporary_folder.h"
@@ -310,6 +312,28 @@ TEST(DirectorySearch, ReadsNothingInTheWorkingFolder) {
     _exit(fails && fs::current_path() == folder.path() ? 0 : 1);
   };
   EXPECT_EXIT(search(), testing::ExitedWithCode(0), "");
+}
+
+// Its work may take long, as when a name server is silent.
+TEST(StandIn, KeepsNoFilesOpenWhenTheProcessHasEnded) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t process = fork();
+  if (process == 0) {
+    const auto work = [](void* end) {
+      (void)write(*static_cast<int*>(end), "", 1);
+      sleep(60);
+    };
+    _exit(platform::RunInStandIn(work, &ends[1]));
+  }
+  close(ends[1]);
+  char byte;
+  EXPECT_EQ(read(ends[0], &byte, 1), 1);
+  kill(process, SIGKILL);
+  waitpid(process, nullptr, 0);
+  pollfd end{.fd = ends[0], .events = POLLIN, .revents = 0};
+  EXPECT_EQ(poll(&end, 1, 30'000), 1);
+  close(ends[0]);
 }
 
 TEST(DirectoryEnumerator, MakesPrincipalsOfRows) {

@@ -2,6 +2,7 @@
 
 #include <sched.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 
 #include <cstddef>
@@ -23,6 +24,7 @@ int RunInStandIn(void (*work)(void*), void* argument) {
   constexpr std::size_t kStackSize = (1 << 20) / sizeof(std::max_align_t);
   const std::unique_ptr<std::max_align_t[]> stack(new std::max_align_t[kStackSize]);
   const auto run = [](void* given) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // or it would keep the files of an ended process open
     const auto& own = *static_cast<const Work*>(given);
     own.work(own.argument);
     return 0;
