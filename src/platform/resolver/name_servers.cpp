@@ -14,15 +14,17 @@ Error ReadNameServers(std::u16string_view path, std::vector<std::uint32_t>* addr
   if (const Error error = ReadWholeFile(path, &content); error != kNoError) return error;
 
   addresses->clear();
+  bool named = false;
   std::istringstream lines(content);
   for (std::string line; std::getline(lines, line);) {
     std::string keyword, value;
     std::istringstream(line.substr(0, line.find_first_of("#;"))) >> keyword >> value;
+    if (keyword != "nameserver" || value.empty()) continue;
+    named = true;
     in_addr address;
-    if (keyword == "nameserver" && inet_pton(AF_INET, value.c_str(), &address) == 1) {
-      addresses->push_back(address.s_addr);
-    }
+    if (inet_pton(AF_INET, value.c_str(), &address) == 1) addresses->push_back(address.s_addr);
   }
+  if (!named) addresses->push_back(htonl(INADDR_LOOPBACK));
   return kNoError;
 }
 

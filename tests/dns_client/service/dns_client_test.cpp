@@ -324,6 +324,10 @@ TEST(DnsServerList, ReadsTheFileAgainWhenItHasChangedOrIsOld) {
                "# nameserver 192.0.2.9\nsearch test\nnameserver 127.0.0.53\r\nnameserver ::1\n"
                "nameserver\nnameserver\t192.0.2.1# the router");
   EXPECT_EQ(get(), "same 127.0.0.53:53 192.0.2.1:53");
+  folder.Write("conf", "nameserver ::1\n");
+  EXPECT_EQ(get(), "changed");
+  folder.Write("conf", "search test\n");
+  EXPECT_EQ(get(), "changed 127.0.0.1:53");
   folder.Write("conf", "nameserver 192.0.2.2\n");
   EXPECT_EQ(get(), "changed 192.0.2.2:53");
   EXPECT_EQ(get(), "same 192.0.2.2:53");
