@@ -88,8 +88,8 @@ void WlanListener::TellOfJoined() {
     const auto bss = std::ranges::find(list, true, &platform::WirelessBss::connected);
     if (bss == list.end()) return false;
     platform::WirelessLink link;
-    const bool can_tell =
-        !bss->ad_hoc && devices_.GetLink(interface, *bss, &link) != platform::kNotSupported;
+    // The kernel knows a peer with several links under another address.
+    const bool can_tell = !bss->ad_hoc && !devices_.GetLink(interface, *bss, &link);
     if (can_tell && !link.authorized) return false;
     Tell(event);
     return true;

@@ -80,21 +80,25 @@ class RecordedKernel {
   // From then on, whether access points have accepted the key.
   void AcceptKey(bool accept) { key_accepted_ = accept; }
 
-  // From then on, an errno for scans.
+  // From then on, an errno for requests to scan, and for those about an access point.
   void AnswerScans(int error) { scan_error_ = error; }
+  void AnswerAboutPeers(int error) { peer_error_ = error; }
 
  private:
   void Serve(int far_end) const {
     constexpr std::size_t kCommand = 16;
-    constexpr char kTriggerScan = 33;
+    constexpr char kGetStation = 17, kTriggerScan = 33;
     Datagram request(4096);
     for (ssize_t size; (size = recv(far_end, request.data(), request.size(), 0)) > 0;) {
       const Datagram key(request.begin(), request.begin() + size);
       std::vector<Datagram> answers = answers_.at(key);
-      if (key.at(kCommand) == kTriggerScan && scan_error_ != 0) {
-        answers = {
-            {20, 0,  0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, static_cast<char>(-scan_error_),
-             -1, -1, -1}};
+      const char command = key.at(kCommand);
+      int error = 0;
+      if (command == kTriggerScan) error = scan_error_;
+      if (command == kGetStation) error = peer_error_;
+      if (error != 0) {
+        answers = {{20, 0,  0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, static_cast<char>(-error),
+                    -1, -1, -1}};
       }
       for (Datagram& answer : answers) {
         // The station's flags: a mask, and those of it that are set. The second one is the key's.
@@ -110,6 +114,7 @@ class RecordedKernel {
   std::map<Datagram, std::vector<Datagram>> answers_;
   std::vector<Datagram> events_;
   std::atomic<int> scan_error_ = 0;
+  std::atomic<int> peer_error_ = 0;
   std::atomic<bool> key_accepted_ = true;
   std::list<std::thread> threads_;
   std::atomic<int> listener_ = -1;

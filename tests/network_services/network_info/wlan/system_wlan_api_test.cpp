@@ -141,6 +141,13 @@ TEST_F(SystemWlanApiTest, TellsOfAConnectionWhenTheKeyIsRight) {
   EXPECT_TRUE(events.empty());
   kernel_.AcceptKey(true);
   EXPECT_EQ(next(), std::pair(Notification::kConnectionComplete, true));
+
+  // Where that can't be found out, it isn't waited for.
+  kernel_.AcceptKey(false);
+  kernel_.AnswerAboutPeers(ENOENT);
+  kernel_.SendEvents(2);
+  EXPECT_EQ(next(), std::pair(Notification::kScanComplete, true));
+  EXPECT_EQ(next(), std::pair(Notification::kConnectionComplete, true));
   ASSERT_EQ(api_->WlanRegisterNotification(handle_, 0, nullptr, nullptr), 0u);
 }
 
