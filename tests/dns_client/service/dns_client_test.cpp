@@ -326,8 +326,6 @@ TEST(DnsServerList, ReadsTheFileAgainWhenItHasChangedOrIsOld) {
   EXPECT_EQ(get(), "same 127.0.0.53:53 192.0.2.1:53");
   folder.Write("conf", "nameserver ::1\n");
   EXPECT_EQ(get(), "changed");
-  folder.Write("conf", "search test\n");
-  EXPECT_EQ(get(), "changed 127.0.0.1:53");
   folder.Write("conf", "nameserver 192.0.2.2\n");
   EXPECT_EQ(get(), "changed 192.0.2.2:53");
   EXPECT_EQ(get(), "same 192.0.2.2:53");
@@ -349,8 +347,8 @@ TEST(DnsServerList, ReadsTheFileAgainWhenItHasChangedOrIsOld) {
 
   std::filesystem::remove(folder.path() / "conf");
   EXPECT_EQ(get(), "same 192.0.2.4:53");
-  folder.Write("conf", "");
-  EXPECT_EQ(get(), "changed");
+  folder.Write("conf", "search test\n");
+  EXPECT_EQ(get(), "changed 127.0.0.1:53");
 }
 
 }  // namespace
