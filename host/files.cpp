@@ -60,7 +60,8 @@ void TakeRightsOf(const std::filesystem::path& former, IIO* file) {
   // vain.
   struct stat made {};
   fstat(descriptor, &made);
-  const bool may_change = geteuid() == 0 || group_member(status.st_gid);
+  const bool may_change =
+      geteuid() == 0 || status.st_gid == getegid() || group_member(status.st_gid);
   const bool same_group =
       made.st_gid == status.st_gid ||
       (may_change && fchown(descriptor, static_cast<uid_t>(-1), status.st_gid) == 0);

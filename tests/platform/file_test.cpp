@@ -221,17 +221,23 @@ TEST_F(FileTest, ThatIsReplacedServesWhomItServed) {
   EXPECT_EQ(kept, list);
 
   if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
-  // Its owner is not in its group.
-  ASSERT_EQ(chown(native.c_str(), 65534, 23456), 0);
+  // A new file gets the folder's group, and its owner can give it the former one's only when that is
+  // his own: else the former file stays, with the new content.
   ASSERT_EQ(chown(folder.path().c_str(), 65534, 65534), 0);
-  ASSERT_EQ(seteuid(65534), 0);
-  const Error error = ReplaceFile(path, "newer");
-  ASSERT_EQ(seteuid(0), 0);
-  EXPECT_EQ(error, kNoError);
-  EXPECT_EQ(folder.Read("file"), "newer");
-  struct stat status;
-  ASSERT_EQ(stat(native.c_str(), &status), 0);
-  EXPECT_EQ(status.st_gid, 23456u);
+  ASSERT_EQ(chmod(folder.path().c_str(), S_ISGID | 0700), 0);
+  for (const gid_t own_group : {65534u, 23456u}) {
+    ASSERT_EQ(chown(native.c_str(), 65534, 23456), 0);
+    struct stat former, status;
+    ASSERT_EQ(stat(native.c_str(), &former), 0);
+    ASSERT_TRUE(setegid(own_group) == 0 && seteuid(65534) == 0);
+    const Error error = ReplaceFile(path, "newer");
+    ASSERT_TRUE(seteuid(0) == 0 && setegid(0) == 0);
+    EXPECT_EQ(error, kNoError);
+    EXPECT_EQ(folder.Read("file"), "newer");
+    ASSERT_EQ(stat(native.c_str(), &status), 0);
+    EXPECT_EQ(status.st_gid, 23456u);
+    EXPECT_EQ(status.st_ino != former.st_ino, own_group == 23456u);
+  }
 }
 
 // The kernel hands its own files out a page at a time.

@@ -49,7 +49,7 @@ bool GiveFile(const File& file, uid_t owner, gid_t group) {
   const bool is_given = may_give_away && (present.st_uid != owner || !has_group) &&
                         fchown(file.descriptor(), owner, group) == 0;
   return is_given || has_group ||
-         ((may_give_away || group_member(group)) &&
+         ((may_give_away || group == FileGroup() || group_member(group)) &&
           fchown(file.descriptor(), static_cast<uid_t>(-1), group) == 0);
 }
 
