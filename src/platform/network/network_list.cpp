@@ -44,7 +44,7 @@ bool SharesAddress(const Protocol& one, const Protocol& other) {
 // What the machine's services have last said of a network.
 struct Word {
   bool IsOf(const Adapter& now) const {
-    return adapter.name == now.name && adapter.carrier_changes == now.carrier_changes &&
+    return adapter.index == now.index && adapter.carrier_changes == now.carrier_changes &&
            (SharesAddress(adapter.ipv4, now.ipv4) || SharesAddress(adapter.ipv6, now.ipv6));
   }
 

@@ -242,6 +242,18 @@ TEST_F(NetworkInfoProviderTest, TheLastWordOnANetworkStandsWhileServicesAreBusy)
   services.Do("resume");
   EXPECT_EQ(Describe(*list), "home only");
 
+  // The same on another link of that name, as tunnels are made anew.
+  services.Do("pause");
+  network.Ip("link del t0");
+  network.AddLink("t0");
+  network.Ip("link set t0p down");
+  network.Ip("link set t0p up");
+  network.Ip("addr add 192.0.2.5/24 dev t0");
+  network.Ip("route add default via 192.0.2.1");
+  EXPECT_EQ(Describe(*list), "public");
+  services.Do("resume");
+  EXPECT_EQ(Describe(*list), "home only");
+
   // Another one without a break of the link.
   services.Do("pause");
   network.Ip("addr flush dev t0");
