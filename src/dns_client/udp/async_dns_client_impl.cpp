@@ -149,7 +149,6 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host
     results.front().result = std::move(*numeric);
     co_return results;
   }
-  if (servers().empty()) throw ResultCodeException(eNotFound);
 
   ResolveLimit limit(std::move(token));
   limit.StartTimer(*io_, tracer_, timeout);
