@@ -16,6 +16,8 @@ namespace {
 constexpr std::uint64_t kPeriodMs = 500;
 // A server that says nothing for so long isn't waited for alone.
 constexpr std::uint32_t kSilentPeriods = 2;
+// The same for one that has said that there is no address of one family, and nothing of the other.
+constexpr std::uint32_t kHalfSilentPeriods = 10;
 // For so long the addresses of one family wait for the other's.
 constexpr std::uint32_t kPatientPeriods = 4;
 
@@ -33,7 +35,9 @@ struct DnsResolveRequest::Server {
       : address(endpoint), stop(over.GetToken()) {}
 
   bool IsPending() const { return queries[0] || queries[1]; }
-  bool IsSilent() const { return periods >= kSilentPeriods && !answers[0] && !answers[1]; }
+  bool IsSilent() const {
+    return periods >= (answers[0] || answers[1] ? kHalfSilentPeriods : kSilentPeriods);
+  }
   bool HasFailed() const { return !IsPending() && !HasAnswered(); }
   bool HasAnswered() const {
     const auto has_addresses = [](const auto& answer) {

@@ -146,6 +146,9 @@ TEST_F(UdpClientTest, GoesOnToTheNextServerOnlyFromOneThatFailsOrIsSilent) {
          return query.ipv6 || time == 5 ? Datagrams{{query.Answer({"192.0.2.1"})}} : Datagrams();
        },
        "192.0.2.1", 0, 4000},
+      {"knows no IPv6 address, and never tells the other",
+       [](auto& query, int) { return query.ipv6 ? Datagrams{{query.Answer({})}} : Datagrams(); },
+       "192.0.2.2", 2, 5000},
       {"refuses", [](auto& query, int) { return Datagrams{{query.Answer({}, 0, 5)}}; }, "192.0.2.2",
        2, 0},
       {"fails for IPv4",
