@@ -21,6 +21,13 @@ result_t ReadUpTo(IIO& io, std::span<std::uint8_t> buffer, Bytes& read) {
   return sOk;
 }
 
+DataWindow::DataWindow(IIO& io, std::uint64_t capacity, result_t beyond_end)
+    : io_(&io), capacity_(capacity), beyond_end_(beyond_end) {
+  constexpr std::uint64_t kSmallSize = 64 << 10;  // which may be read many times
+  std::uint64_t size = 0;
+  if (Succeeded(io.GetSize(&size))) left_ = 2 * std::min(size, UINT64_MAX / 4) + kSmallSize;
+}
+
 result_t DataWindow::Read(std::uint64_t offset, std::uint64_t count, Bytes& bytes) {
   bytes = ReadSome(offset, count);
   return bytes.size() == count ? sOk : beyond_end_;
@@ -44,14 +51,18 @@ Bytes DataWindow::ReadSome(std::uint64_t offset, std::uint64_t count) {
 }
 
 bool DataWindow::Fill(std::int64_t position, std::uint64_t count) {
+  // What is still there isn't read again, so that no byte is while reads only go on.
+  const std::uint64_t from = static_cast<std::uint64_t>(position) - filled_from_;
+  const std::uint64_t kept = ahead_ != 0 && from < filled_size_ ? filled_size_ - from : 0;
+  if (kept != 0) std::copy_n(buffer_.begin() + from, kept, buffer_.begin());
   filled_from_ = static_cast<std::uint64_t>(position);
   filled_size_ = 0;
-  if (count > left_) return false;
-  if (Failed(io_->Seek(kSeekBegin, position, nullptr))) return false;
+  if (count - kept > left_) return false;
+  if (Failed(io_->Seek(kSeekBegin, position + kept, nullptr))) return false;
   if (buffer_.size() < count) buffer_.resize(count);
   Bytes read;
-  if (Failed(ReadUpTo(*io_, {buffer_.data(), count}, read))) return false;
-  filled_size_ = read.size();
+  if (Failed(ReadUpTo(*io_, std::span(buffer_).subspan(kept, count - kept), read))) return false;
+  filled_size_ = kept + read.size();
   left_ -= read.size();
   return true;
 }

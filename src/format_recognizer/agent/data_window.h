@@ -18,17 +18,16 @@ class DataWindow {
  public:
   // `beyond_end` is the answer to a read that the data can't serve.
   DataWindow(Bytes data, oxu::result_t beyond_end) : data_(data), beyond_end_(beyond_end) {}
-  // So it is here, also for a stream that fails and for a read of more than `capacity` bytes.
-  DataWindow(oxu::IIO& io, std::uint64_t capacity, oxu::result_t beyond_end = oxu::eNotMatched)
-      : io_(&io), capacity_(capacity), beyond_end_(beyond_end) {}
+  // So it is here, also for a stream that fails, for a read of more than `capacity` bytes, and once
+  // about twice the stream's size has been read: a sound one is read once at most, but others can
+  // lead anywhere, time and again.
+  DataWindow(oxu::IIO& io, std::uint64_t capacity, oxu::result_t beyond_end = oxu::eNotMatched);
 
   // From now on offsets count from there.
   void SetBase(std::uint64_t base) { base_ = base; }
   // For many small reads that lie close together: takes more than was asked for off the stream, the
   // more the longer they go on from one block to the next, and next to nothing after a leap.
   void ReadAhead() { ahead_ = kFirstAhead; }
-  // The stream's data ends for this window once it has read so much.
-  void Limit(std::uint64_t bytes) { left_ = bytes; }
 
   // Exactly `count` bytes. Those of a stream are valid until the next read.
   oxu::result_t Read(std::uint64_t offset, std::uint64_t count, Bytes& bytes);
@@ -51,7 +50,7 @@ class DataWindow {
   std::uint64_t filled_from_ = 0;
   std::uint64_t filled_size_ = 0;
   std::uint64_t ahead_ = 0;
-  std::uint64_t left_ = UINT64_MAX;
+  std::uint64_t left_ = UINT64_MAX;  // to be read
   std::uint64_t base_ = 0;
   oxu::result_t beyond_end_;
 };

@@ -80,7 +80,7 @@ std::optional<std::string> CompoundFile::ReadSmallStream(const CompoundEntry& st
     }
     const std::uint64_t offset = std::uint64_t{mini_sector} * mini_sector_size_;
     if (Failed(Follow(mini_stream_, &CompoundFile::NextInFat, offset / sector_size_, sector)) ||
-        Failed(ReadSector(sector, bytes))) {
+        Failed(ReadAndKeep(sector, bytes))) {
       return std::nullopt;
     }
     content += bytes.Part(offset % sector_size_, mini_sector_size_).text();
@@ -138,17 +138,23 @@ result_t CompoundFile::ReadSector(std::uint32_t sector, Bytes& bytes) {
   return window_.Read((std::uint64_t{sector} + 1) * sector_size_, sector_size_, bytes);
 }
 
+result_t CompoundFile::ReadAndKeep(std::uint32_t sector, Bytes& bytes) {
+  auto kept = kept_.find(sector);
+  if (kept == kept_.end()) {
+    if (const result_t read = ReadSector(sector, bytes); Failed(read)) return read;
+    if (kept_.size() * sector_size_ >= kMostCachedBytes) kept_.clear();
+    kept = kept_.emplace(sector, bytes.text()).first;
+  }
+  bytes = Bytes(kept->second);
+  return sOk;
+}
+
 result_t CompoundFile::ReadTableEntry(std::uint32_t sector, std::uint32_t index,
                                       std::uint32_t& entry) {
-  auto table = tables_.find(sector);
-  if (table == tables_.end()) {
-    Bytes bytes;
-    if (const result_t read = ReadSector(sector, bytes); Failed(read)) return read;
-    if (tables_.size() * sector_size_ >= kMostCachedBytes) tables_.clear();
-    table = tables_.emplace(sector, bytes.text()).first;
-  }
-  entry = Bytes(table->second).Le32(4 * index);
-  return sOk;
+  Bytes table;
+  const result_t read = ReadAndKeep(sector, table);
+  if (Succeeded(read)) entry = table.Le32(4 * index);
+  return read;
 }
 
 }  // namespace format_recognizer

@@ -68,6 +68,8 @@ class CompoundFile {
   result_t NextInMiniFat(std::uint32_t sector, std::uint32_t& next);
 
   result_t ReadSector(std::uint32_t sector, Bytes& bytes);
+  // The same for one that is likely to be read again.
+  result_t ReadAndKeep(std::uint32_t sector, Bytes& bytes);
   result_t ReadTableEntry(std::uint32_t sector, std::uint32_t index, std::uint32_t& entry);
   std::uint32_t entries_per_table() const { return sector_size_ / 4; }
 
@@ -79,7 +81,7 @@ class CompoundFile {
   std::vector<std::uint32_t> first_fat_sectors_;
   Chain directory_, difat_, mini_fat_, mini_stream_;
 
-  std::unordered_map<std::uint32_t, std::string> tables_;  // by sector
+  std::unordered_map<std::uint32_t, std::string> kept_;
   std::string directory_sector_;
   std::uint64_t next_entry_ = 0;
 };

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "format_recognizer/agent/agent.h"
+#include "oxu/runtime/io/memory_io.h"
 
 namespace format_recognizer {
 
@@ -28,6 +29,20 @@ struct Case {
   result_t code;
   std::vector<Verdict> verdicts = {};
   std::vector<format_id_t> wanted = {};  // empty: all the agent's formats
+};
+
+class CountingIO : public oxu::MemoryIO {
+ public:
+  using MemoryIO::MemoryIO;
+  result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
+    ++reads;
+    const result_t result = MemoryIO::Read(buffer, size, read);
+    bytes += *read;
+    return result;
+  }
+
+  std::size_t reads = 0;
+  std::size_t bytes = 0;
 };
 
 void ExpectAnswers(const Agent& agent, std::initializer_list<Case> cases);

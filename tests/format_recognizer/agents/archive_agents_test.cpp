@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 
 #include "agent_cases.h"
-#include "oxu/runtime/io/memory_io.h"
 #include "support/compress.h"
 
 namespace format_recognizer {
@@ -215,20 +214,6 @@ TEST(ZipAgent, WalksEntriesAndDirectory) {
 }
 // clang-format on
 
-class CountingIO : public oxu::MemoryIO {
- public:
-  using MemoryIO::MemoryIO;
-  result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
-    ++reads;
-    const result_t result = MemoryIO::Read(buffer, size, read);
-    bytes += *read;
-    return result;
-  }
-
-  std::size_t reads = 0;
-  std::size_t bytes = 0;
-};
-
 TEST(ZipAgent, SearchesOnceForADescriptorThatManyEntriesShare) {
   constexpr std::size_t kEntries = 1000;
   const std::string entry = Patched(Zeros(46), {{0, "PK\3\4"}, {6, "\x08"}});
@@ -236,6 +221,20 @@ TEST(ZipAgent, SearchesOnceForADescriptorThatManyEntriesShare) {
                                               "PK\7\x08" + Zeros(12) + entry);
   EXPECT_EQ(AskStream(ZipAgent, *io).verdicts(), (std::vector<Verdict>{{ArchiveZip, 100}}));
   EXPECT_LT(io->reads, 10 * kEntries);
+}
+
+// Whose sizes stand behind them, between others that are skipped.
+TEST(ZipAgent, ReadsManySmallEntriesOnce) {
+  std::vector<Entry> entries{{"_rels/.rels"}};
+  for (int i = 0; i < 100; ++i) {
+    entries.push_back({"picture", std::string(9000, 'x'), Entry::kStored});
+    entries.insert(entries.end(), 4, {"text", "x", Entry::kDescriptor});
+  }
+  entries.push_back({"[Content_Types].xml", kOpenXml});
+  const std::string package = Zip(entries);
+  const auto io = oxu::MakeObject<CountingIO>(package);
+  EXPECT_EQ(AskStream(ZipAgent, *io).verdicts(), (std::vector<Verdict>{{OfficeOpenxml, 100}}));
+  EXPECT_LE(io->bytes, package.size());
 }
 
 // Wherever its directory leads: to headers far apart, or from the last to the first of some whose

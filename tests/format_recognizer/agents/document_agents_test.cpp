@@ -4,8 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include "oxu/runtime/io/memory_io.h"
-
 #include "agent_cases.h"
 
 namespace format_recognizer {
@@ -90,9 +88,23 @@ class SparseIO : public oxu::MemoryIO {
     total += * read = size;
     return sOk;
   }
+  result_t GetSize(std::uint64_t* size) override {
+    *size = std::uint64_t{1} << 40;
+    return sOk;
+  }
 
   std::uint64_t total = 0;
 };
+
+TEST(CompoundFileAgent, ReadsNoSectorForEachByteInIt) {
+  std::string chain;
+  for (std::uint32_t next = 1; next <= 128; ++next) chain += Le(next, 4);
+  const std::string file =
+      Patched(File(Repeated(Entry(u"\1CompObj", 0, 80), 7)), {{32, Zeros(1)}, {2048, chain}});
+  const auto io = oxu::MakeObject<CountingIO>(file);
+  EXPECT_EQ(AskStream(CompoundFileAgent, *io).code(), eNotMatched);
+  EXPECT_LT(io->bytes, 2 * file.size());
+}
 
 TEST(CompoundFileAgent, GivesUpOnADirectoryOfGigabytes) {
   constexpr std::uint32_t kFatSectors = 64;

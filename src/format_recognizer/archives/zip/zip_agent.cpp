@@ -18,8 +18,6 @@ namespace {
 
 // The first walk stops at the entry that reaches this offset.
 constexpr std::uint64_t kStreamingLimit = 16384;
-// Of which all may be read many times.
-constexpr std::uint64_t kSmallArchive = 64 << 10;
 // A sound archive has one entry of each telling name; a hostile one, thousands that unpack well.
 constexpr std::size_t kMostExtractions = 16;
 
@@ -283,8 +281,6 @@ Answer RecognizeIO(oxu::IIO& io, const Request& request) {
   if (Failed(io.GetSize(&size))) return eNotMatched;
   DataWindow window(io, ZipArchive::kLargestRead);
   window.ReadAhead();
-  // A sound archive is read once at most; the records of another can lead anywhere, time and again.
-  window.Limit(2 * std::min(size, UINT64_MAX / 4) + kSmallArchive);
   return Classify({std::move(window), size}, request);
 }
 
