@@ -66,6 +66,11 @@ result_t ScheduleTable::Set(const ScheduleKey& key, const anyptr_t& schedule, da
   if (!IsSet(conditions.scheduleFrom)) {
     conditions.scheduleFrom = IsSet(former.scheduleFrom) ? std::min(now, former.scheduleFrom) : now;
     if (conditions.duration == 0) conditions.duration = former.duration;
+    // Counts as a delivery, or nothing would tell the next start that the schedule had begun when
+    // the clock was set back meanwhile. An exact time is only delivered once.
+    if (conditions.scheduleFrom == now && !own.get_if<ExactTimeSchedule>()) {
+      entry->stored.lastDeliveryTimeForStorage = now;
+    }
   }
   Trace(tracer_, kTraceInfo) << "set schedule: " << key << " = " << ScheduleText{own};
 

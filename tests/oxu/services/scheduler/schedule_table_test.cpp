@@ -193,7 +193,7 @@ TEST_F(ScheduleTableTest, GoesOnAfterAnyStepOfTheClock) {
   for (const bool restarts : {false, true}) {
     std::optional<ScheduleTable> table(std::in_place, tracer_, now_);
     ASSERT_EQ(table->Set(kKey, Seconds(10), now_), sOk);
-    for (const std::int64_t step : {0l, -5l, -3600l, 3600l, 20 * kYear, -30 * kYear, kDaySeconds,
+    for (const std::int64_t step : {-3600l, 0l, -5l, 3600l, 20 * kYear, -30 * kYear, kDaySeconds,
                                     -7l, -kDaySeconds, kYear, -2 * kYear}) {
       Advance(step);
       if (restarts) {
