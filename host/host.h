@@ -35,7 +35,7 @@ struct HostOptions {
   std::filesystem::path module_path = OXU_MODULE_PATH;
   // "%Data%": where databases, caches and keys outlive the process. What lies there is only as safe
   // as the folder; one that is missing is made for the process's user alone, and one of his that an
-  // older kit left open is closed to others. Empty: a temporary folder, which is removed with the
+  // older kit left open to everybody is closed. Empty: a temporary folder, which is removed with the
   // Host.
   std::filesystem::path data_folder = {};
   // Both optional. The module's own tracer writes nowhere until it is given a channel.

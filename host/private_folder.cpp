@@ -20,7 +20,7 @@ void CloseOldDataFolder(const std::filesystem::path& folder) {
   struct stat status;
   if (stat(folder.c_str(), &status) != 0 || status.st_uid != geteuid()) return;
   const bool is_for_all = status.st_mode & S_ISVTX || equivalent(folder, "/");  // such as /tmp
-  if (is_for_all || (status.st_mode & (S_IRWXG | S_IRWXO)) == 0) return;
+  if (is_for_all || (status.st_mode & S_IRWXO) == 0) return;
   for (const char* const own : {"persistent_q.db", "persistent.xml", "services.kvdb"}) {
     if (exists(folder / own)) chmod(folder.c_str(), S_IRWXU);
   }

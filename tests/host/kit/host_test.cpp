@@ -76,8 +76,11 @@ TEST(Host, ClosesTheDataFolderToOthersWhateverTheUmask) {
   { const Host host({.data_folder = folder}); }
   EXPECT_EQ(status(folder).permissions(), std::filesystem::perms(0755));
   root.Write("a/b/persistent_q.db", "");
-  { const Host host({.data_folder = folder}); }
-  EXPECT_EQ(status(folder).permissions(), std::filesystem::perms::owner_all);
+  for (const auto& [rights, kept] : {std::pair(0770, 0770), {0755, 0700}}) {
+    permissions(folder, std::filesystem::perms(rights));
+    { const Host host({.data_folder = folder}); }
+    EXPECT_EQ(status(folder).permissions(), std::filesystem::perms(kept));
+  }
 
   root.Write("file", "");
   EXPECT_THROW(Host({.data_folder = root.path() / "file"}), std::system_error);
