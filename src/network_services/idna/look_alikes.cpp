@@ -62,6 +62,11 @@ bool IsLostMark(char32_t before, char32_t c) {
 
 }  // namespace
 
+bool IsHidden(char32_t c) {
+  return uc_is_property_default_ignorable_code_point(c) && !uc_is_property_join_control(c) &&
+         !uc_is_property_variation_selector(c);
+}
+
 std::u16string AsTyped(std::u16string_view label) {
   std::u16string small;
   std::ranges::transform(label, std::back_inserter(small), ToLower);

@@ -7,6 +7,9 @@
 
 namespace network_services {
 
+// Whether a character can't be seen, not even by the form that it gives to those beside it.
+bool IsHidden(char32_t c);
+
 // What somebody means who types a label as he sees it: in small letters, and in the plain form of
 // each character.
 std::u16string AsTyped(std::u16string_view label);

@@ -6,6 +6,7 @@
 #include <oxu/runtime/text/text_convert.h>
 
 #include "network_services/idna/letter_case.h"
+#include "network_services/idna/look_alikes.h"
 #include "network_services/url_normalizer/characters.h"
 
 namespace network_services::url_normalizer {
@@ -45,6 +46,7 @@ PieceCopier::PieceCopier(Piece type, UrlNormalizeOptions options)
       verbatim_(options & option::kVerbatimPieces),
       lower_case_(!verbatim_ && (type == Piece::kScheme || type == Piece::kHost)),
       in_authority_(type >= Piece::kUserName && type <= Piece::kPort),
+      for_people_(!in_authority_ && (options & option::kUnicodeHost)),
       escape_space_(IsPathOrQuery(type) && (options & option::kEscapeSpace)),
       plus_as_space_(escape_space_ || (IsPathOrQuery(type) && (options & option::kPlusAsSpace))),
       escape_quotes_(options & option::kEscapeQuotes) {}
@@ -69,7 +71,7 @@ std::size_t PieceCopier::AppendEscapeSequence(std::u16string_view text, std::u16
   const std::u16string_view escapes = text.substr(0, length * kEscapeSize);
   const std::optional<char16_t> unit = DecodeSequence(escapes, length);
   if (unit && (*unit >= 0x80 || MayDecode(*unit))) {
-    out.push_back(*unit);
+    AppendVisibly(*unit, out);
   } else {
     // A broken sequence takes in whatever follows, which must not smuggle a quote through.
     for (const char16_t kept : escapes) {
@@ -89,7 +91,14 @@ void PieceCopier::AppendUnit(char16_t unit, std::u16string& out) const {
     AppendEscape(static_cast<unsigned char>(unit),
                  verbatim_ ? LetterCase::kUpper : LetterCase::kLower, out);
   } else {
-    out.push_back(lower_case_ ? ToLowerInHost(unit) : unit);
+    AppendVisibly(lower_case_ ? ToLowerInHost(unit) : unit, out);
+  }
+}
+
+void PieceCopier::AppendVisibly(char16_t unit, std::u16string& out) const {
+  if (!for_people_ || !IsHidden(unit)) return out.push_back(unit);
+  for (const char byte : oxu::text::ToUtf8Lossy(std::u16string_view(&unit, 1))) {
+    AppendEscape(static_cast<unsigned char>(byte), LetterCase::kLower, out);
   }
 }
 

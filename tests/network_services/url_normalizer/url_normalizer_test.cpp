@@ -115,11 +115,15 @@ TEST_F(UrlNormalizerTest, TechnicalForm) {
 }
 
 TEST_F(UrlNormalizerTest, UserFriendlyForm) {
-  Expect(kUserFriendly, {{"http://WWW.XN--BCHER-KVA.test/%E2%82%AC", "http://www.bücher.test/€"},
-                         {"ÀɎⱰ.ΣΛ.Ж。例え.test", "àɏɒ.σλ.ж.例え.test"},
-                         {"http://xn--bcher-2pa.test/", "http://xn--bcher-2pa.test/"},
-                         {"xn--x.test", "xn--x.test"},
-                         {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"}});
+  Expect(kUserFriendly,
+         {{"http://WWW.XN--BCHER-KVA.test/%E2%82%AC", "http://www.bücher.test/€"},
+          {"ÀɎⱰ.ΣΛ.Ж。例え.test", "àɏɒ.σλ.ж.例え.test"},
+          {"http://xn--bcher-2pa.test/", "http://xn--bcher-2pa.test/"},
+          {"xn--x.test", "xn--x.test"},
+          {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"},
+          {"h/%E2%80%AEa\u202E?\u200B#\u00AD", "h/%e2%80%aea%e2%80%ae?%e2%80%8b#%c2%ad"},
+          {"h/%D9%85%DB%8C\u200C%D8%B4%D9%88%D8%AF", "h/می\u200Cشود"},
+          {"h/❤\uFE0F", "h/❤\uFE0F"}});
 }
 
 TEST_F(UrlNormalizerTest, NumericHostsBecomeDottedDecimal) {
