@@ -10,9 +10,6 @@
 namespace network_services::certificate_revocation_checker {
 namespace {
 
-// Held from reading a cached answer to replacing it, or a revocation could be lost in between.
-constinit std::mutex status_change_mutex;
-
 // Whoever names no next update may have news at any time.
 constexpr std::uint32_t kUndatedIsFreshSeconds = 12 * 3600;
 
@@ -74,7 +71,7 @@ AcceptedStatus CertRevokeHelpers::StoreCertificateStatus(oxu::byte_range_t body,
                                                          const Verification& verification,
                                                          const OcspAnswer& answer,
                                                          const Freshness& freshness) const {
-  const std::lock_guard lock(status_change_mutex);
+  const std::lock_guard lock(memo_->ocsp_mutex);
   if (IsRevokedSince(answer.this_update, id, key, verification)) {
     Line(tracer(), kTraceWarning) << "The answer for " << KeyText{key}
                                   << " is older than its cached revocation";
@@ -103,7 +100,7 @@ result_t CertRevokeHelpers::UpdateOSCPStartTime(oxu::byte_range_t key, datetime_
                                   << MaxAgeNumber(max_age);
     vector_t<std::uint8_t> body;
     StatusInfo info;
-    const std::lock_guard lock(status_change_mutex);
+    const std::lock_guard lock(memo_->ocsp_mutex);
     ThrowIfFailed(cache_->FindCertificateStatus(key, &body, &info));
     ThrowIfFailed(cache_->StoreCertificateStatus(key, body, info.validTill, time, info.etag,
                                                  max_age.value_or(info.maxAge)));
