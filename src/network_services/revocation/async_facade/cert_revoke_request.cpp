@@ -82,9 +82,9 @@ Task<CertificateStatus> CertRevokeRequest::Start() {
   const std::shared_ptr<CertRevokeRequest> self = shared_from_this();
   owner_.pending.Add(self);
   ScopeGuard unstarted([&] { owner_.pending.Remove(self); });
-  const Task<CertificateStatus> walk = RunOn(owner_.io, [self] { return self->Run(); });
+  RunOn(owner_.io, [self] { return self->Run(); });
   unstarted.Dismiss();
-  return UntilStopped(walk, caller_);
+  return UntilStopped(answer_.GetTask(), caller_);
 }
 
 void CertRevokeRequest::CancelAndWait() {
@@ -94,15 +94,16 @@ void CertRevokeRequest::CancelAndWait() {
   ended_.Wait(platform::kForever);
 }
 
-Step<CertificateStatus> CertRevokeRequest::Run() {
+Step<> CertRevokeRequest::Run() {
   try {
     co_await Walk();
   } catch (...) {
     AllDone(TraceCurrentException(tracer_, nullptr));
-    throw;
+    answer_.Fail(std::current_exception());
+    co_return;
   }
   AllDone(status_ == CertificateStatus::kRevoked ? eServerCertificateIsRevoked : sOk);
-  co_return status_;
+  answer_.Set(status_);
 }
 
 Step<> CertRevokeRequest::Walk() {
@@ -186,6 +187,13 @@ Step<CertificateStatus> CertRevokeRequest::Ask(Source source) {
   HttpResponse response;
   try {
     const StatusQuery::Download download = query->PrepareDownload();
+    // News that is slow to come keeps nobody from a server whose cached list is still valid.
+    const CancellationSource slow;
+    const CancellationRegistration settle(slow.GetToken(), [&] {
+      const bool is_last = current_ + 1 == chain_.size();
+      if (is_last && query->cached() == CertificateStatus::kGood) answer_.Set(*query->cached());
+    });
+    const Timeout wait(owner_.io, tracer_, slow, download.longest_silence);
     response = co_await Download(*query, download);
     pki_endpoint_ = response->serverEndpoint.value_or(ip_endpoint_t());
     // Last, so that a check which it holds back finds the answer in the cache.

@@ -51,7 +51,7 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
   void RequireNoStaple() const;
   void CheckStaple(oxu::byte_range_t stapled, CheckPolicy policy);
 
-  Step<CertificateStatus> Run();
+  Step<> Run();
   Step<> Walk();
   bool SwitchToNextCertificate();
   // Asks the current certificate's sources of one kind until one knows it.
@@ -72,6 +72,7 @@ class CertRevokeRequest : public std::enable_shared_from_this<CertRevokeRequest>
   const bool cache_only_;
   const CancellationToken caller_;
   const CancellationSource stop_;  // the owner's
+  const Completion<CertificateStatus> answer_;
   platform::Event ended_{platform::Event::kManualReset};
 
   CheckedChain chain_;

@@ -393,6 +393,30 @@ TEST_P(RevocationChecker, GivesASilentOrDrippingSourceAFixedTime) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 30s);
 }
 
+TEST_P(RevocationChecker, NeedsNoNewsOfAValidListFromASourceThatDrips) {
+  if (!GetParam()) GTEST_SKIP() << "libcurl's transfers have no limit that ends during the check";
+  std::atomic<bool> drips = false;
+  ScriptedServer source([&](ScriptedServer::Connection& peer) {
+    peer.ReadRequest();
+    const std::string list = CrlReply(MakeCrl(issuer_));
+    if (!drips) return void(peer.Send(list));
+    for (const char byte : list) {
+      if (!peer.Send({&byte, 1})) return;
+      std::this_thread::sleep_for(100ms);
+    }
+  });
+  const TestCertificate leaf = Issue({}, {source.Url("/crl")});
+  ASSERT_EQ(Check(leaf), kGood);
+  drips = true;
+  const auto checker = MakeChecker();
+  const auto outcome = MakeObject<CheckOutcome>();
+  const auto begin = std::chrono::steady_clock::now();
+  Start(*checker, leaf, outcome.get(), {.time = 13h});
+  EXPECT_EQ(outcome->Wait(), kGood);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 30s);
+  EXPECT_EQ(source.Requests().size(), 2u);
+}
+
 TEST_P(RevocationChecker, TakesAnswersFromAnyHttpsServer) {
   const TestCertificate stranger = TestCertificate::SelfSigned({.names = {"other.test"}});
   std::map<std::string, std::string> replies;
