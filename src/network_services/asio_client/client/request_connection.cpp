@@ -176,14 +176,13 @@ bool RequestConnection::NeedsOwnSession() const {
 }
 
 bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
-  const bool over_http2 = transport.IsHttp2();
   const Refusal refusal = transport.GetRefusal();
-  if (refusal == Refusal::kNone && !MayRepeatLostRequest(over_http2)) return false;
+  if (refusal == Refusal::kNone && !MayRepeatLostRequest()) return false;
   if (refusal != Refusal::kNotHere) {
     if (++vain_attempts_ == kMostVainAttempts) return false;
     pause_ = Deadline((vain_attempts_ - 1) * kPause);
   }
-  if (over_http2) {
+  if (transport.IsHttp2()) {
     http2_ = {};
     return true;
   }
@@ -197,14 +196,12 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
 
 // An answer can be lost with a connection that its server ends at once, but then the request has
 // been carried out, or is what has brought the server down. So one that may not be carried out
-// twice is sent again only after an idle connection, which had probably ended before.
-bool RequestConnection::MayRepeatLostRequest(bool over_http2) const {
-  const bool ended = over_http2 ? Failed(http2_->status()) : connection_ != nullptr;
-  if (!ended || MayBeCarriedOutTwice()) return ended;
-  // A session that said goodbye has refused what it hadn't looked at.
-  const bool was_idle =
-      over_http2 ? joined_http2_session_ && !http2_->IsRetired() : connection_->IsReusedFromPool();
-  return was_idle && !kept_ && at_once_.RemainingMilliseconds() > 0;
+// twice is sent again only after an idle connection, which had probably ended before. Over HTTP/2
+// servers say what they haven't looked at.
+bool RequestConnection::MayRepeatLostRequest() const {
+  if (!connection_) return MayBeCarriedOutTwice() && http2_ && http2_->IsRetired();
+  if (MayBeCarriedOutTwice()) return true;
+  return connection_->IsReusedFromPool() && !kept_ && at_once_.RemainingMilliseconds() > 0;
 }
 
 ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(const TransportSettings& settings) {

@@ -74,7 +74,7 @@ class RequestConnection {
 
   bool MayBeCarriedOutTwice() const;
   bool NeedsOwnSession() const;
-  bool MayRepeatLostRequest(bool over_http2) const;
+  bool MayRepeatLostRequest() const;
   void TraceAttempt() const;
   oxu::Step<> Connect();
   oxu::Step<> UpgradeToSsl();

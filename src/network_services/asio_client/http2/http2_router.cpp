@@ -111,6 +111,7 @@ void Http2Router::FailSession(std::exception_ptr failure) {
 
 void Http2Router::Stop(const std::exception_ptr& failure) {
   stop_.RequestStop();
+  retired_ = true;
   if (connection_) connection_->Close();
   for (const auto& [id, stream] : std::exchange(streams_, {})) {
     stream->closed = true;
@@ -286,10 +287,8 @@ Step<> Http2Router::Deliver(Http2Stream& stream, byte_range_t chunk) {
 
 void Http2Router::OnStreamClosed(Http2Stream& stream, std::uint32_t error_code) {
   stream.closed = true;
-  // Node says the latter while it has too much to send on the connection.
-  const bool refused =
-      error_code == NGHTTP2_REFUSED_STREAM || error_code == NGHTTP2_ENHANCE_YOUR_CALM;
-  if (refused && !stream.failure && !stream.response_begun && stream.refusal == Refusal::kNone) {
+  if (error_code == NGHTTP2_REFUSED_STREAM && !stream.failure && !stream.response_begun &&
+      stream.refusal == Refusal::kNone) {
     stream.refusal = Refusal::kNotNow;
   }
   stream.callbacks->OnStreamClosed(error_code);
@@ -357,6 +356,7 @@ Task<> Http2Router::WriteAllPendingData() {
   const auto self = shared_from_this();
   const CancellationToken stop = stop_.GetToken();
   Trace(tracer_, kTraceDebug) << "WriteAllPendingData started";
+  std::exception_ptr failure;
   try {
     // What the requests that are ready to run have to send then leaves in the same write.
     co_await ResumeOn(*io_);
@@ -371,10 +371,15 @@ Task<> Http2Router::WriteAllPendingData() {
     if (!session_->WantsToRead()) OnSessionError(eUnexpected);
   } catch (...) {
     if (!stop.IsStopRequested()) TraceCurrentException(tracer_, nullptr);
-    // Who has hung up may have answered before. The read loop hears all of that, and then the end.
-    const bool hung_up =
-        ResultOf(std::current_exception()) == network_services::eUnexpectedNetworkError;
-    if (!hung_up || !session_->WantsToRead()) FailSession(std::current_exception());
+    failure = std::current_exception();
+  }
+  if (failure) {
+    // Who has hung up may have answered before: the read loop hears all of that, and then the end.
+    // Nothing is written meanwhile, as a second write would never end.
+    retired_ = true;
+    const bool hung_up = ResultOf(failure) == network_services::eUnexpectedNetworkError;
+    if (hung_up) co_await CatchFailure(*read_task_);
+    FailSession(failure);
   }
   Trace(tracer_, kTraceDebug) << "WriteAllPendingData ended";
   writing_ = false;

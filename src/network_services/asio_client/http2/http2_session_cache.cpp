@@ -22,12 +22,6 @@ struct Peer {
   }
 };
 
-// One that has found no HTTP/2 is of use while it is held: it spares others the attempt.
-bool IsWornOut(const Http2Router& router) {
-  const bool failed = Failed(router.status()) && router.status() != eNotInitialized;
-  return router.IsRetired() || (failed && router.IsHttp2Supported());
-}
-
 }  // namespace
 
 Http2Lease& Http2Lease::operator=(Http2Lease other) noexcept {
@@ -91,7 +85,8 @@ Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t por
   for (Entry& entry : entries_) {
     const Http2Router& router = *entry.router;
     if (router.port() != port || router.host() != host || entry.identity != identity) continue;
-    if (entry.closing || IsWornOut(router)) continue;
+    // One that has found no HTTP/2 is of use while it is held: it spares others the attempt.
+    if (entry.closing || router.IsRetired()) continue;
     const std::int64_t most_users = alone || entry.alone ? 1 : router.GetMostStreams();
     if (entry.use_count >= most_users) continue;
     Trace(tracer_, kTraceInfo) << kTag << "return existing http2 connection for " << Peer{router}

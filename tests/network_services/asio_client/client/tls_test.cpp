@@ -204,6 +204,32 @@ TEST_F(TlsTest, AsksAServerThatRefusesItsRequestsOnlyAFewTimes) {
   }
 }
 
+TEST_F(TlsTest, SendsAPostAgainAfterAResetOnlyWhenThatSaysItWasNotLookedAt) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  constexpr char kRefused = 7, kCalmDown = 11;
+  const struct {
+    RequestType method;
+    char code;
+    int requests;
+  } cases[] = {{RequestType::kPost, kRefused, 2},
+               {RequestType::kPost, kCalmDown, 1},
+               {RequestType::kGet, kCalmDown, 2}};
+  for (const auto& test : cases) {
+    std::atomic<int> requests = 0;
+    ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
+                            if (++requests != 2) return SendOk(peer, stream);
+                            return peer.Send(std::string("\0\0\4\3\0", 5) + stream +
+                                             std::string("\0\0\0", 3) + test.code);
+                          }));
+    EXPECT_EQ(Fetch(server.Url()).status, 200);
+    EXPECT_EQ(Fetch(RequestSettings(test.method, server.Url())).result,
+              test.requests == 2 ? sOk : eUnexpected);
+    EXPECT_EQ(requests, 1 + test.requests);
+  }
+}
+
 TEST_F(TlsTest, LimitsTheTimeForTheHandshake) {
   ScriptedServer silent([](Peer& peer) { peer.WaitForClose(); });
   RequestSettings request = Get("https" + silent.Url().substr(4));

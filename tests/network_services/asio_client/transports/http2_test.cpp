@@ -347,6 +347,61 @@ TEST_F(Http2, AStalledStreamIsResetByTheWatchdogOrByItsCaller) {
   EXPECT_TRUE(services_.tracer->Contains("Slow transfer is detected for stream [5]"));
 }
 
+// Takes no DATA before the gate opens.
+struct SlowReader : IHttp2StreamCallbacks {
+  explicit SlowReader(IIoContextProvider& io) : gate(io) {}
+  void OnHeader(std::string_view, std::string_view) override {}
+  void OnStreamClosed(std::uint32_t) override {}
+  Step<> OnDataChunkReceive(byte_range_t) override {
+    reading = true;
+    co_await gate.GetTask();
+  }
+
+  Completion<> gate;
+  bool reading = false;
+};
+
+TEST_F(Http2, TakesNoRequestAfterAFailedWriteThoughAnAnswerIsStillRead) {
+  const ScriptedServer server([](Peer& peer) {
+    Server session(peer, {});
+    session.Await(NGHTTP2_HEADERS);
+    peer.Send(Ok(1) + Data(1, "all", kEnd));
+    session.Await(NGHTTP2_HEADERS);
+    peer.Reset();
+  });
+  RunOn(*io_, [&]() -> Task<> {
+    const auto pause = [&] { return SleepUntil(*io_, Deadline(5), CancellationToken()); };
+    const auto router = std::make_shared<Http2Router>(services_.tracer, io_, "host", 443, 0);
+    const auto socket = co_await Connect(server);
+    router->SetConnection(socket);
+    HttpHeaders get;
+    for (const auto& [name, value] :
+         Fields{{":method", "GET"}, {":scheme", "https"}, {":path", "/"}, {":authority", "host"}}) {
+      get.push_back({string_t(name), string_t(value)});
+    }
+    SlowReader reader(*io_);
+    const auto answered = router->NewStream(get, false, reader, {});
+    const Task<> answer = RunOn(
+        *io_, [&]() -> Step<> { co_await router->ReadResponseHttpBody(*answered, std::nullopt); });
+    while (!reader.reading) co_await pause();
+
+    std::vector<std::shared_ptr<Http2Stream>> late;
+    for (int i = 0; i < 1000 && !router->IsRetired(); ++i) {
+      late.push_back(router->NewStream(get, false, reader, {}));
+      co_await pause();
+    }
+    EXPECT_TRUE(router->IsRetired());
+    reader.gate.Set();
+    co_await answer;
+    for (const auto& stream : late) {
+      const std::exception_ptr failure =
+          co_await CatchFailure(router->ReadReaponseHttpHeaders(*stream));
+      EXPECT_TRUE(failure);
+    }
+    co_await router->CloseHttp2Session();
+  }).get();
+}
+
 TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
   const ScriptedServer server([](Peer& peer) {
     const Server session(peer, {{NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, 2}});
