@@ -38,12 +38,21 @@ bool AreSameFile(int one, int other) {
          first.st_ino == second.st_ino;
 }
 
-int OpenHolder(int file) {
+int OpenAgain(int file, int access) {
   char path[32];
   std::snprintf(path, sizeof path, "/proc/self/fd/%d", file);
-  int holder = open(path, O_RDWR | O_CLOEXEC);
-  if (holder < 0) holder = open(path, O_RDONLY | O_CLOEXEC);
-  if (holder < 0) return errno == EMFILE || errno == ENFILE ? kFailed : kNone;
+  int again;
+  do again = open(path, access | O_CLOEXEC);
+  while (again < 0 && errno == EINTR);
+  return again;
+}
+
+int OpenHolder(int file) {
+  int holder = OpenAgain(file, O_RDWR);
+  if (holder < 0 && (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY) {
+    holder = OpenAgain(file, O_RDONLY);
+  }
+  if (holder < 0) return errno == EMFILE || errno == ENFILE || errno == ENOMEM ? kFailed : kNone;
   struct flock any {};
   any.l_type = F_RDLCK;
   if (fcntl(holder, F_OFD_GETLK, &any) == 0) return holder;
@@ -103,8 +112,8 @@ int Close(int file) {
 
 // Or the parent's locks would outlive the parent.
 void CloseHolders() {
-  for (const auto& [file, holder] : std::exchange(holders, {})) {
-    if (holder != kNone) close(holder);
+  for (auto& [file, holder] : holders) {
+    if (holder != kNone) close(std::exchange(holder, kNone));
   }
   is_inherited = true;
 }
@@ -118,9 +127,9 @@ int Fchown(int file, uid_t owner, gid_t group) {
   return is_his ? 0 : fchown(file, owner, group);
 }
 
-[[gnu::constructor]] void ReplaceSystemCalls() {
+bool ReplaceSystemCalls() {
   sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
-  if (!system) return;
+  if (!system) return false;
   system->xSetSystemCall(system, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(Fcntl));
   system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(Close));
   system->xSetSystemCall(system, "fchown", reinterpret_cast<sqlite3_syscall_ptr>(Fchown));
@@ -129,6 +138,10 @@ int Fchown(int file, uid_t owner, gid_t group) {
                    CloseHolders();
                    mutex.unlock();
                  });
+  return true;
 }
+
+// When the library is loaded, after `holders` has been made.
+[[maybe_unused]] const bool are_replaced = ReplaceSystemCalls();
 
 }  // namespace
