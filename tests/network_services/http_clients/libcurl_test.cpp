@@ -494,6 +494,9 @@ std::string ReadHttp2Frame(ScriptedServer::Connection& peer) {
   return head;
 }
 
+// A server's part in NTLM, which any answer fits.
+constexpr char kNtlmChallenge[] = "TlRMTVNTUAACAAAAAAAAAAAAAAAAAAAAAAAAAAAAAABub3chbm93IQ==";
+
 // With the body unread, the server's end resets the connection.
 TEST_F(Libcurl, TakesTheAnswerOfATlsServerThatRefusesABody) {
   ScriptedServer server(TlsWith(root_.Issue()), [](ScriptedServer::Connection& peer) {
@@ -570,14 +573,22 @@ TEST_F(Libcurl, SendsNoPostAgainWhoseKeptConnectionEndsLate) {
   ScriptedServer server([](ScriptedServer::Connection& peer) {
     peer.ReadRequest();
     peer.Send(HttpAnswer(200));
-    if (peer.ReadRequest()) std::this_thread::sleep_for(std::chrono::seconds(2));
+    const auto second = peer.ReadHead();
+    if (!second) return;
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+    peer.Read(std::stoul(*second->Header("Content-Length")));
   });
-  for (const auto& [type, times] : {std::pair{RequestType::kPost, 2}, {RequestType::kPut, 3}}) {
+  const struct {
+    RequestType type;
+    std::size_t size, times;
+  } kCases[] = {
+      {RequestType::kPost, 3, 2}, {RequestType::kPost, 20'000'000, 2}, {RequestType::kPut, 3, 3}};
+  for (const auto& [type, size, times] : kCases) {
     const std::size_t before = server.Requests().size();
     const Client client = MakeClient();
-    const Ask ask{.type = type, .body = "pay"};
-    EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(200));
-    EXPECT_EQ(Send(client, server.Url(), ask).result, times == 2 ? eUnexpectedNetworkError : sOk);
+    EXPECT_THAT(Send(client, server.Url(), {.type = type, .body = "pay"}), HasStatus(200));
+    EXPECT_EQ(Send(client, server.Url(), {.type = type, .body = std::string(size, 'a')}).result,
+              times == 2 ? eUnexpectedNetworkError : sOk);
     EXPECT_EQ(server.Requests().size() - before, times);
   }
 }
@@ -665,6 +676,47 @@ TEST_F(Libcurl, LosesOneRequestToConnectionsThatFellSilentTogether) {
   EXPECT_EQ(server.connections(), 3u);
 }
 
+// On another it would have to begin anew.
+TEST_F(Libcurl, EndsALogOnOnItsConnectionThoughAnotherRequestToThePeerTimesOut) {
+  std::latch timed_out(1);
+  ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    const auto first = peer.ReadRequest();
+    if (!first || first->target == "/silent") return peer.WaitForClose();
+    timed_out.wait();
+    peer.Send(
+        HttpAnswer(401, "", "WWW-Authenticate: NTLM " + std::string(kNtlmChallenge) + "\r\n"));
+    if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
+  });
+  const Client client = MakeClient();
+  const Pending log_on =
+      Start(client, server.Url(), {.authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"}});
+  EXPECT_EQ(server.Requests(1).size(), 1u);
+  EXPECT_THAT(Send(client, server.Url("/silent"), {.timeout_ms = 1000}), EndsWith(eTimeout));
+  timed_out.count_down();
+  EXPECT_THAT(log_on.Get(), HasStatus(200));
+  EXPECT_EQ(server.connections(), 2u);
+}
+
+// Whether libcurl decodes them, as it does when more was asked for than gzip and deflate, or we do.
+TEST_F(Libcurl, UndoesCodingsOnTopOfEachOther) {
+  using namespace std::string_literals;
+  const std::string zipped =
+      "\x1F\x8B\x08\0\0\0\0\0\0\x03\x01\x05\0\xFA\xFFhello\x86\xA6\x10\x36\x05\0\0\0"s;
+  const char size = static_cast<char>(zipped.size());
+  const std::string twice = "\x01"s + size + '\0' + static_cast<char>(~size) + '\xFF' + zipped;
+  const std::pair<std::string, std::string> kCases[] = {
+      {"X-Gzip\r\n", zipped},
+      {"gzip, deflate\r\n", twice},
+      {"gzip\r\nContent-Encoding: identity, deflate\r\n", twice}};
+  for (const auto& [codings, body] : kCases) {
+    ScriptedServer server(AnswerWith(200, body, "Content-Encoding: " + codings));
+    for (const char* accepted : {"gzip", "gzip, br"}) {
+      EXPECT_EQ(Send(MakeClient(), server.Url(), {.accept_encoding = accepted}).body, "hello")
+          << accepted << " " << codings;
+    }
+  }
+}
+
 TEST_F(Libcurl, TakesNoHeadForWholeThatWasCutOff) {
   ScriptedServer server([](ScriptedServer::Connection& peer) {
     peer.ReadRequest();
@@ -688,7 +740,7 @@ TEST_F(Libcurl, FollowsALocationWithBlanksAndKeepsAnAnswerWithoutOne) {
 TEST_F(Libcurl, EndsABodyThatStandsStillWhenItsTimeIsUp) {
   ScriptedServer server([](ScriptedServer::Connection& peer) {
     peer.ReadRequest();
-    peer.Send("HTTP/1.1 200 OK\r\nContent-Length: 99999999\r\n\r\n" + std::string(5'000'000, 'a'));
+    peer.Send("HTTP/1.1 200 OK\r\nContent-Length: 99999999\r\n\r\n" + std::string(5'000, 'a'));
     peer.WaitForClose();
   });
   const auto start = std::chrono::steady_clock::now();
@@ -1070,7 +1122,7 @@ TEST_F(LibcurlProxies, HasWinbindLogTheCurrentUserOn) {
   int major = 0, minor = 0;
   ASSERT_EQ(std::sscanf(text.c_str(), "%d.%d", &major, &minor), 2);
   if (std::pair(major, minor) >= std::pair(8, 8)) GTEST_SKIP() << "libcurl asks winbind no longer";
-  const std::string challenge = "TlRMTVNTUAACAAAAAAAAAAAAAAAAAAAAAAAAAAAAAABub3chbm93IQ==";
+  const std::string challenge = kNtlmChallenge;
   const TemporaryFolder folder;
   folder.Write("ntlm_auth",
                "#!/bin/sh\nwhile read -r line; do case $line in YR*) echo YR b25l;; "

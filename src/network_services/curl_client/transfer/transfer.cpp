@@ -1,6 +1,9 @@
 #include "network_services/curl_client/transfer/transfer.h"
 
 #include <algorithm>
+#include <ranges>
+
+#include <oxu/runtime/text/ascii.h>
 
 #include "network_services/curl_client/engine/transfer_result.h"
 #include "network_services/curl_client/transfer/debug_trace.h"
@@ -36,6 +39,9 @@ bool UsesIdentity(const PlainCredentials& credentials) {
 
 // Of decoded bytes at a time.
 constexpr std::size_t kPieceSize = CURL_MAX_WRITE_SIZE;
+
+// Of codings on top of each other. More would only fill the memory.
+constexpr std::size_t kMostCodings = 5;
 
 // A server that ends a kept connection within this time after a request has left was about to do
 // so, and hasn't looked at it.
@@ -241,21 +247,27 @@ void Transfer::OnHeadEnded() {
   if (request_.bodies.announced() > 0 && status == kProxyAuthenticationRequired) {
     handles_.TrySet(CURLOPT_FORBID_REUSE, true);
   }
-  ChooseDecoder();
+  ChooseDecoders();
 }
 
 // libcurl takes a gzip body for whole that is cut short, and knows no second member. Where other
 // codings may come too, all are left to it.
-void Transfer::ChooseDecoder() {
+void Transfer::ChooseDecoders() {
+  decoders_.clear();
   if (!ContentDecoder::SufficesFor(request_.accept_encoding)) return;
-  const HttpHeaders& headers = outcome_.response.HeaderFields;
-  constexpr std::string_view kName = "Content-Encoding";
-  const bool once = 1 == std::ranges::count_if(headers, [&](const HttpHeaderItem& header) {
-                      return oxu::text::EqualsIgnoreCaseAscii(header.Name, kName);
-                    });
-  decoder_ = once ? ContentDecoder::Create(log_.tracer(), kDecodeGzip | kDecodeDeflate,
-                                           FindHeader(headers, kName), kPieceSize)
-                  : nullptr;
+  for (const auto& [name, value] : outcome_.response.HeaderFields) {
+    if (!oxu::text::EqualsIgnoreCaseAscii(name, "Content-Encoding")) continue;
+    for (const auto part : std::views::split(std::string_view(value), ',')) {
+      std::string_view coding =
+          oxu::text::Trim(std::string_view(part.begin(), part.end()), oxu::text::IsSpace);
+      if (coding.empty() || oxu::text::EqualsIgnoreCaseAscii(coding, "identity")) continue;
+      if (oxu::text::EqualsIgnoreCaseAscii(coding, "x-gzip")) coding = "gzip";
+      auto decoder =
+          ContentDecoder::Create(log_.tracer(), kDecodeGzip | kDecodeDeflate, coding, kPieceSize);
+      if (!decoder || decoders_.size() == kMostCodings) return decoders_.clear();
+      decoders_.push_back(std::move(decoder));
+    }
+  }
 }
 
 std::size_t Transfer::WriteToIO(std::span<const char> data) {
@@ -267,17 +279,20 @@ std::size_t Transfer::WriteToIO(std::span<const char> data) {
     log_(kTraceInfo) << " WriteToIO: Ignoring redirect server response";
     return data.size();
   }
-  decoder_ ? WriteDecoded(data) : request_.bodies.Write(data);
+  const auto bytes = std::span(reinterpret_cast<const std::uint8_t*>(data.data()), data.size());
+  WriteDecoded(bytes, decoders_.size());
   return data.size();
 }
 
-void Transfer::WriteDecoded(std::span<const char> data) {
-  oxu::byte_range_t input =
-      std::span(reinterpret_cast<const std::uint8_t*>(data.data()), data.size());
+// What was coded last is undone first: `count` codings are left.
+void Transfer::WriteDecoded(oxu::byte_range_t data, std::size_t count) {
+  if (count == 0) {
+    return request_.bodies.Write({reinterpret_cast<const char*>(data.data()), data.size()});
+  }
   for (;;) {
-    const oxu::byte_range_t piece = decoder_->Decode(input);
+    const oxu::byte_range_t piece = decoders_[count - 1]->Decode(data);
     if (piece.empty()) return;
-    request_.bodies.Write({reinterpret_cast<const char*>(piece.data()), piece.size()});
+    WriteDecoded(piece, count - 1);
   }
 }
 
@@ -307,7 +322,7 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   if (!request_.bodies.Rewind()) return CURL_PREREQFUNC_ABORT;
   header_bytes_ = latest_header_bytes_ = 0;
   latest_progress_ = {};
-  latest_movement_ = Clock::now();
+  begun_ = latest_movement_ = Clock::now();
   peer_ = ToEndpoint(remote, remote_port);
   if (tls_ && !on_kept_connection_) {
     new_socket_ = processor().sockets().Find(static_cast<std::uint16_t>(local_port));
@@ -321,7 +336,7 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
 // libcurl sends again by itself what met the end of a kept connection, even a POST that the server
 // has worked on by then. With a body that is for the controller to decide.
 bool Transfer::IsRepeatedByLibcurl() {
-  if (!latest_movement_ || header_bytes_ > 0 || !request_.SendsBody()) return false;
+  if (!begun_ || header_bytes_ > 0 || !request_.SendsBody()) return false;
   abort_ = Abort::kRepeat;
   return true;
 }
@@ -334,7 +349,7 @@ bool Transfer::UsesHttp2() const {
 // Over HTTP/1.1 unread bytes would be taken for the answer. HTTP/2 has frames that come at any
 // time, and knows what belongs to whom.
 bool Transfer::IsSpoilt(std::uint16_t local_port) const {
-  const bool in_use = latest_movement_.has_value();  // by the first step of a log-on
+  const bool in_use = begun_.has_value();  // by the first step of a log-on
   if (!in_use && processor().sockets().MayBeLost(local_port)) return true;
   if (UsesHttp2()) return false;
   if (const SSL* const connection = handles_.GetTlsConnection();
@@ -354,7 +369,7 @@ void Transfer::End(Abort reason) {
 // seconds.
 bool Transfer::OnProgress(const HttpProgressInfo& progress) {
   progress_.Update(progress);
-  if (!latest_movement_) return true;
+  if (!begun_) return true;
   // Many servers hold their first answer back until their session tickets are confirmed.
   if (header_bytes_ == 0) processor().sockets().Acknowledge(new_socket_);
   const Clock::time_point now = Clock::now();
@@ -365,7 +380,7 @@ bool Transfer::OnProgress(const HttpProgressInfo& progress) {
     latest_header_bytes_ = header_bytes_;
     latest_movement_ = now;
   }
-  if (now - *latest_movement_ < request_.StandstillLimit()) return true;
+  if (now - latest_movement_ < request_.StandstillLimit()) return true;
   End(Abort::kStandstill);
   processor().sockets().Distrust(peer_);
   return false;
@@ -395,7 +410,7 @@ void Transfer::CollectOutcome(int code) {
   if (abort_ == Abort::kRepeat) code = CURLE_GOT_NOTHING;
   outcome_.code = code;
   outcome_.result = Judge(code);
-  outcome_.may_be_carried_out = latest_movement_ && request_.type == RequestType::kPost;
+  outcome_.may_be_carried_out = begun_ && request_.type == RequestType::kPost;
   outcome_.met_ending_connection =
       abort_ == Abort::kSpoiltConnection || (IsBrokenConnection(code) && MayBeSentAgain());
   if (tls_) outcome_.result = tls_->Finish(outcome_.result);
@@ -421,16 +436,16 @@ void Transfer::CollectOutcome(int code) {
     outcome_.redirect_url = WithoutUserInfo(std::move(outcome_.redirect_url));
   }
   log_(kTraceInfo) << " curl returned Ok: " << response.StatusCode;
-  if (decoder_) decoder_->Finish();
+  for (const auto& decoder : decoders_) decoder->Finish();
 }
 
 // A server may end a new connection too, with its answer still in its buffer or on its way while we
 // send. It may have carried the request out by then, even without reading its body: a POST must not
 // reach it again, except where the connection had been idle, and so was due to end.
 bool Transfer::MayBeSentAgain() const {
-  if (!latest_movement_) return false;
+  if (!begun_) return false;
   if (request_.type != RequestType::kPost) return handles_.GetNumber(CURLINFO_RESPONSE_CODE) < 200;
-  return on_kept_connection_ && header_bytes_ == 0 && Clock::now() - *latest_movement_ < kAtOnce;
+  return on_kept_connection_ && header_bytes_ == 0 && Clock::now() - *begun_ < kAtOnce;
 }
 
 result_t Transfer::Judge(int code) const {

@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "network_services/curl_client/route/proxy_route.h"
 #include "network_services/curl_client/transfer/progress_counter.h"
@@ -78,9 +79,9 @@ class Transfer final : public IProcessorRequest,
   int SeekIO(curl_off_t offset, int origin);
   std::size_t WriteHeader(std::string_view line);
   void OnHeadEnded();
-  void ChooseDecoder();
+  void ChooseDecoders();
   std::size_t WriteToIO(std::span<const char> data);
-  void WriteDecoded(std::span<const char> data);
+  void WriteDecoded(oxu::byte_range_t data, std::size_t count);
   bool OnProgress(const HttpProgressInfo& progress);
   bool IsRepeatedByLibcurl();
   curl_socket_t OnCurlOpenSocket(const curl_sockaddr& address);
@@ -108,13 +109,14 @@ class Transfer final : public IProcessorRequest,
   int new_socket_ = -1;           // that of a new TLS connection
   std::size_t header_bytes_ = 0;  // of the present answer, with the informational ones before it
   bool head_ended_ = false;
-  std::unique_ptr<ContentDecoder> decoder_;
+  std::vector<std::unique_ptr<ContentDecoder>> decoders_;  // in the order of the codings
   Abort abort_ = Abort::kNone;
   oxu::result_t callback_failure_ = oxu::sOk;
-  // How far the exchange is, since when; only once it has begun.
+  std::optional<Clock::time_point> begun_;  // since when the request may be on its way
+  // How far the exchange is, and since when.
   HttpProgressInfo latest_progress_;
   std::size_t latest_header_bytes_ = 0;
-  std::optional<Clock::time_point> latest_movement_;
+  Clock::time_point latest_movement_;
   TransferOutcome outcome_;
 };
 
