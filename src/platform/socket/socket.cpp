@@ -31,6 +31,13 @@ bool IsReadable(int socket) {
   return poll(&state, 1, 0) == 1;
 }
 
+bool HasLostBytes(int socket) {
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+         (info.tcpi_state == TCP_CLOSE || info.tcpi_unacked != 0);
+}
+
 void Acknowledge(int socket) {
   const int on = 1;
   setsockopt(socket, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);

@@ -17,6 +17,10 @@ std::uint16_t GetLocalPort(int socket);
 // Whether a read would not wait, be it for the end of the stream.
 bool IsReadable(int socket);
 
+// Of a connection that its peer has ended: whether that was before the peer's program had read all
+// that was sent. Its system then refuses the rest, or hasn't confirmed it.
+bool HasLostBytes(int socket);
+
 // Confirms now what has been received, which the system would put off for up to 40 ms.
 void Acknowledge(int socket);
 

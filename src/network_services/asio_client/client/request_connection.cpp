@@ -194,14 +194,15 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
   return true;
 }
 
-// An answer can be lost with a connection that its server ends at once, but then the request has
-// been carried out, or is what has brought the server down. So one that may not be carried out
-// twice is sent again only after an idle connection, which had probably ended before. Over HTTP/2
-// servers say what they haven't looked at.
+// An answer can be lost with its connection, but then the request has been carried out, or is what
+// has brought the server down. So one that may not be carried out twice is sent again only when an
+// idle connection has ended at once, with some of the request unread. Over HTTP/2 servers say what
+// they haven't looked at.
 bool RequestConnection::MayRepeatLostRequest() const {
   if (!connection_) return MayBeCarriedOutTwice() && http2_ && http2_->IsRetired();
   if (MayBeCarriedOutTwice()) return true;
-  return connection_->IsReusedFromPool() && !kept_ && at_once_.RemainingMilliseconds() > 0;
+  return connection_->IsReusedFromPool() && !kept_ && at_once_.RemainingMilliseconds() > 0 &&
+         connection_->HasLostBytes();
 }
 
 ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(const TransportSettings& settings) {

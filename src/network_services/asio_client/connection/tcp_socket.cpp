@@ -267,6 +267,8 @@ bool TcpSocket::IsQuiet() {
   return error == asio::error::would_block;
 }
 
+bool TcpSocket::HasLostBytes() { return platform::HasLostBytes(state_->socket.native_handle()); }
+
 // Always in a turn of its own: the token may stop before the operation has begun, and a connect
 // would then open the socket anew.
 CancellationRegistration TcpSocket::CloseOnCancel(const CancellationToken& token) {

@@ -57,6 +57,10 @@ class TcpSocket : public std::enable_shared_from_this<TcpSocket> {
   // good for nothing. On the I/O thread, while no read is under way.
   bool IsQuiet();
 
+  // Whether the peer has ended the connection before it had read all that was written. On the I/O
+  // thread.
+  bool HasLostBytes();
+
   // For good. The steps that are under way fail.
   void Close();
   bool IsOpen() const;

@@ -142,16 +142,16 @@ TEST_F(RequestTest, SendsAgainWhenAnIdleConnectionHasDied) {
   EXPECT_EQ(server.connections(), 3u);
 }
 
-TEST_F(RequestTest, SendsAPostAgainOnlyWhenAKeptConnectionEndsAtOnce) {
-  for (const auto& [work, result] :
-       {std::pair(std::chrono::milliseconds(0), sOk),
-        std::pair(std::chrono::milliseconds(1500), eUnexpectedNetworkError)}) {
+TEST_F(RequestTest, SendsAPostAgainOnlyWhenAKeptConnectionEndsBeforeItIsRead) {
+  for (const bool reads : {false, true}) {
     ScriptedServer server([&](Peer& peer) {
       if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
-      if (peer.ReadRequest()) std::this_thread::sleep_for(work);
+      peer.ReadRequest();
+      if (!reads) peer.Reset();  // as the system does for what a server leaves unread
     });
     ASSERT_EQ(Fetch(server.Url()).status, 200);
-    EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).result, result);
+    EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).result,
+              reads ? eUnexpectedNetworkError : sOk);
   }
 }
 
