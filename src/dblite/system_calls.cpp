@@ -23,7 +23,7 @@
 namespace {
 
 // In place of a descriptor:
-constexpr int kNone = -1;  // the system has only POSIX locks for this file
+constexpr int kNone = -1;  // the system has only POSIX locks for this file, or it may only be read
 constexpr int kFailed = -2;
 
 std::mutex mutex;
@@ -38,20 +38,12 @@ bool AreSameFile(int one, int other) {
          first.st_ino == second.st_ino;
 }
 
-int OpenAgain(int file, int access) {
+int OpenHolder(int file) {
   char path[32];
   std::snprintf(path, sizeof path, "/proc/self/fd/%d", file);
-  int again;
-  do again = open(path, access | O_CLOEXEC);
-  while (again < 0 && errno == EINTR);
-  return again;
-}
-
-int OpenHolder(int file) {
-  int holder = OpenAgain(file, O_RDWR);
-  if (holder < 0 && (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY) {
-    holder = OpenAgain(file, O_RDONLY);
-  }
+  int holder;
+  do holder = open(path, O_RDWR | O_CLOEXEC);
+  while (holder < 0 && errno == EINTR);
   if (holder < 0) return errno == EMFILE || errno == ENFILE || errno == ENOMEM ? kFailed : kNone;
   struct flock any {};
   any.l_type = F_RDLCK;

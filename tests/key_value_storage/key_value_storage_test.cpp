@@ -13,6 +13,8 @@
 #include "key_value_storage/dispatcher.h"
 #include "oxu/runtime/sync/thread_priority.h"
 #include "sqlite_loader/binding.h"
+#include "sqlite_loader/connection.h"
+#include "support/child_process.h"
 #include "support/killed_processes.h"
 #include "support/killed_writers.h"
 #include "support/small_disk.h"
@@ -615,6 +617,29 @@ TEST_F(KeyValueStorageTest, DataSourcesAskTheHostForTheirFactory) {
   for (const std::uint32_t key : {0u, Sources::kSecuredFactoryKey}) {
     services_.locator->Set(IKeyValueStorageFactory::Id, key, nullptr);
   }
+}
+
+// The connections of a process share a file's locks, and those for writing need the right to write.
+TEST(SqliteConnectionTest, WritesAFileThatAnotherOneCouldOnlyReadWhenItWasOpened) {
+  using safe_sqlite3::Connection;
+  const TemporaryFolder folder;
+  const fs::path file = folder.path() / "t.db";
+  Sql(file, "create table t(a);");
+  ChildProcess user([&](auto answer) {
+    Connection::Open(Connection::kInMemory, SQLITE_OPEN_READWRITE);  // loads SQLite as who we are
+    constexpr uid_t kNobody = 65534;
+    if (geteuid() == 0 && (chown(folder.path().c_str(), kNobody, kNobody) != 0 ||
+                           chown(file.c_str(), kNobody, kNobody) != 0 || setuid(kNobody) != 0)) {
+      answer(-1);
+    }
+    fs::permissions(file, fs::perms::owner_read);
+    const auto reader = Connection::Open(file.u16string(), SQLITE_OPEN_READONLY);
+    if (reader->Execute("select * from t") != SQLITE_OK) answer(-2);
+    fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write);
+    const auto writer = Connection::Open(file.u16string(), SQLITE_OPEN_READWRITE);
+    answer(writer->Execute("insert into t values(1)").result);
+  });
+  EXPECT_EQ(user.result(), SQLITE_OK);
 }
 
 }  // namespace
