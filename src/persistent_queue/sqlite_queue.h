@@ -15,9 +15,8 @@ namespace persistent_queue {
 
 // Creates the table of a queue, unless it is there. The rules of its ids stand in the database, as
 // triggers, so that they bind older modules too that work with it:
-// - "last ids" has the highest id whose message has gone. A new message gets a higher one, or a
-// late
-//   answer to the old one would meet it.
+// - "last ids" has the highest id whose message has gone. A new message gets a higher one, or an
+//   answer to the old one that comes late would meet it.
 // - No message before that of "first unread" is unread, or Pop would look through all that are
 //   taken.
 void CreateQueueTable(SqliteConnection& db, const QueueName& name);
