@@ -1,6 +1,7 @@
 // What both channels to single files promise, and each by itself.
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -96,13 +97,15 @@ TYPED_TEST(FileChannelTest, ContinuesAndKeepsOtherWritersOut) {
 TYPED_TEST(FileChannelTest, AForkedChildKeepsNobodyOut) {
   auto channel = this->Open(this->path_);
   int open_until_the_end[2];
-  ASSERT_EQ(pipe(open_until_the_end), 0);
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, open_until_the_end), 0);
+  char byte = 0;
   const pid_t child = fork();
   if (child == 0) {
-    char end;
     close(open_until_the_end[1]);
-    _exit(static_cast<int>(read(open_until_the_end[0], &end, 1)));
+    if (write(open_until_the_end[0], &byte, 1) != 1) _exit(1);
+    _exit(static_cast<int>(read(open_until_the_end[0], &byte, 1)));
   }
+  ASSERT_EQ(read(open_until_the_end[1], &byte, 1), 1);  // by now the child has let go
   ObjectPtr<ITraceChannel> second;
   EXPECT_EQ(this->factory_->Create(this->path_.c_str(), second.Ref()), eSharingViolation);
   channel.reset();
