@@ -133,8 +133,8 @@ void Trace(const Host& host, const std::filesystem::path& folder) {
 }
 
 TEST(HardenedService, MakesNoPrivilegedCallInOrdinaryUse) {
-#ifdef __SANITIZE_THREAD__
-  GTEST_SKIP() << "A forked process may have no threads here";
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "A process forked beside threads can't work on here";
 #endif
   ScriptedServer server(AnswerRequests([](const auto&) { return HttpAnswer(200, "fine"); }));
   constexpr uid_t kNobody = 65534;
