@@ -28,8 +28,8 @@ constexpr std::uint64_t kPause = 500;
 // With a hundred of these a session's window isn't used up.
 constexpr std::uint64_t kMostSharedBody = 512;
 
-// A server that ends a kept connection within this time after a request has left was about to do
-// so, and hasn't looked at it.
+// A server can work on a request and leave its body unread, but hardly end the connection within
+// this time after the request has left.
 constexpr std::uint64_t kAtOnce = 1000;
 
 // Measures a phase of the request while it lives.
