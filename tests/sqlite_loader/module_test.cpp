@@ -9,7 +9,7 @@
 #include <oxu/persistent_queue/persistent_queue.h>
 #include <oxu/persistent_queue/upgrade.h>
 
-#include "support/child_process.h"
+#include "support/processes.h"
 #include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
 #include "support/varnel/fake_report.h"

@@ -7,7 +7,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/killed_processes.h"
+#include "support/processes.h"
 
 namespace oxu {
 

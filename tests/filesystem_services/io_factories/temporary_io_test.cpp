@@ -17,7 +17,7 @@
 #include "filesystem_services/io_factories/temporary_file.h"
 #include "filesystem_services/io_factories/temporary_io_factory.h"
 #include "oxu/runtime/process/live_objects.h"
-#include "support/child_process.h"
+#include "support/processes.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 

@@ -14,9 +14,8 @@
 #include "filesystem_services/shared_file/accessor_factory.h"
 #include "filesystem_services/shared_file/shared_file_path.h"
 #include "oxu/runtime/file/file.h"
-#include "support/child_process.h"
-#include "support/killed_processes.h"
 #include "support/pool_fixture.h"
+#include "support/processes.h"
 #include "support/small_disk.h"
 #include "support/temporary_folder.h"
 

@@ -7,7 +7,7 @@
 #include <oxu/key_value_storage/key_value_service.h>
 #include <oxu/key_value_storage/key_value_storage.h>
 
-#include "support/killed_processes.h"
+#include "support/processes.h"
 #include "support/sqlite_shell.h"
 #include "support/temporary_folder.h"
 

@@ -27,9 +27,9 @@
 #include <oxu/services/scheduler.h>
 
 #include "support/ca/test_ca.h"
-#include "support/child_process.h"
 #include "support/count_threads.h"
 #include "support/no_threads.h"
+#include "support/processes.h"
 #include "support/temporary_folder.h"
 #include "support/wait_for.h"
 

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/threads/thread.h"
-#include "support/child_process.h"
+#include "support/processes.h"
 #include "support/test_services.h"
 #include "system_services/performance_manager/performance_manager_impl.h"
 

@@ -12,7 +12,7 @@
 
 #include "oxu/runtime/io/open_without_links.h"
 #include "oxu/runtime/process/live_objects.h"
-#include "support/child_process.h"
+#include "support/processes.h"
 #include "support/temporary_folder.h"
 
 namespace oxu {

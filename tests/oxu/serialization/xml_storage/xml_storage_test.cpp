@@ -17,7 +17,7 @@
 #include <oxu/runtime/text/text_convert.h>
 
 #include "oxu/runtime/io/buffer_io.h"
-#include "support/child_process.h"
+#include "support/processes.h"
 #include "support/storage_calls.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"

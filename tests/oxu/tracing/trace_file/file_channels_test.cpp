@@ -16,7 +16,7 @@
 #include "oxu/tracing/trace_file/file_channel_ex.h"
 #include "oxu/tracing/trace_file/file_channel_factory.h"
 #include "oxu/tracing/trace_file/mapped_file_channel.h"
-#include "support/child_process.h"
+#include "support/processes.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 #include "trace_lines.h"

@@ -16,8 +16,8 @@
 #include "oxu/tracing/trace_file/rotating_file_channel_factory.h"
 #include "oxu/tracing/trace_file/rotation.h"
 #include "platform/process/identity.h"
-#include "support/child_process.h"
 #include "support/failing_memory/failing_memory.h"
+#include "support/processes.h"
 #include "support/temporary_folder.h"
 #include "trace_lines.h"
 

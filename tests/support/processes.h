@@ -1,4 +1,4 @@
-// Several processes that use one store at the same time.
+// Other processes, copies of this one. Only the test's own thread may run when they begin.
 #pragma once
 
 #include <signal.h>
@@ -9,13 +9,79 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdint>
 #include <cstdlib>
+#include <new>
 #include <vector>
+
+#include <gtest/gtest.h>
 
 namespace oxu {
 
-// `Journal` is made of atomic numbers, all 0 at first. What a process writes there outlives it:
-// before an operation that it has begun it, and afterwards that it was told of its success.
+// One that opens something and keeps it until it is killed.
+class ChildProcess {
+ public:
+  // `body` calls the function that it is given with a result, which does not return.
+  template <class Body>
+  explicit ChildProcess(Body body) {
+    int ends[2];
+    if (pipe(ends) != 0) std::abort();
+    pid_ = fork();
+    if (pid_ == 0) {
+      body([&](std::int32_t result) {
+        if (write(ends[1], &result, sizeof result) != sizeof result) _exit(1);
+        for (;;) pause();
+      });
+      _exit(1);
+    }
+    close(ends[1]);
+    EXPECT_EQ(read(ends[0], &result_, sizeof result_), ssize_t{sizeof result_});
+    close(ends[0]);
+  }
+  ChildProcess(const ChildProcess&) = delete;
+  ~ChildProcess() { Kill(); }
+
+  std::int32_t result() const { return result_; }
+
+  // Nothing in the process is cleaned up.
+  void Kill() {
+    if (pid_ <= 0) return;
+    kill(pid_, SIGKILL);
+    waitpid(pid_, nullptr, 0);
+    pid_ = 0;
+  }
+
+ private:
+  pid_t pid_ = 0;
+  std::int32_t result_ = 0;
+};
+
+// Runs `body(done)` in a copy of this process, which counts in `done` what it has finished, and
+// kills it at some moment after the first. Answers the count.
+template <class Body>
+int RunUntilKilled(Body body) {
+  void* const page = mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  std::atomic<int>& done = *new (page) std::atomic<int>(0);
+  const pid_t child = fork();
+  if (child == 0) {
+    body(done);
+    _exit(1);
+  }
+  bool ended = false;
+  while (done == 0 && !(ended = waitpid(child, nullptr, WNOHANG) != 0)) usleep(200);
+  if (!ended) {
+    usleep(static_cast<useconds_t>(std::rand() % 20'000));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+  }
+  const int count = done;
+  munmap(page, 1);
+  return count;
+}
+
+// Several that use one store at the same time. `Journal` is made of atomic numbers, all 0 at first.
+// What a process writes there outlives it: before an operation that it has begun it, and afterwards
+// that it was told of its success.
 template <class Journal>
 class KilledProcesses {
  public:
@@ -28,9 +94,9 @@ class KilledProcesses {
 
   Journal& journal() const { return *journal_; }
 
-  // Keeps one process running for each number from 0 on, a copy of this one that does
-  // `work(number)` until it is killed; a next one takes its place. Goes on for three seconds, or
-  // OXU_KILL_SECONDS. Answers how many were killed. Only the test's own thread may run.
+  // Keeps one process running for each number from 0 on, which does `work(number)` until it is
+  // killed; a next one takes its place. Goes on for three seconds, or OXU_KILL_SECONDS. Answers how
+  // many were killed.
   template <class Work>
   int Run(int count, Work work) {
     const char* const seconds = std::getenv("OXU_KILL_SECONDS");
