@@ -27,10 +27,9 @@
 #include <oxu/services/scheduler.h>
 
 #include "support/ca/test_ca.h"
-#include "support/count_threads.h"
-#include "support/no_threads.h"
 #include "support/processes.h"
 #include "support/temporary_folder.h"
+#include "support/threads.h"
 #include "support/wait_for.h"
 
 namespace oxu::host {

@@ -16,7 +16,7 @@
 #include "oxu/runtime/process/live_objects.h"
 #include "oxu/runtime/sync/thread.h"
 #include "platform/threads/event.h"
-#include "support/no_threads.h"
+#include "support/threads.h"
 #include "support/wait_for.h"
 
 namespace oxu {

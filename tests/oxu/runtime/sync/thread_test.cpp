@@ -7,7 +7,7 @@
 #include <oxu/runtime/exception.h>
 
 #include "platform/threads/event.h"
-#include "support/no_threads.h"
+#include "support/threads.h"
 #include "support/wait_for.h"
 
 namespace oxu {

@@ -21,8 +21,8 @@
 #include "oxu/services/root_locator/root_service_locator.h"
 #include "oxu/threading/thread_pool/thread_pool1.h"
 #include "platform/threads/event.h"
-#include "support/count_threads.h"
 #include "support/test_services.h"
+#include "support/threads.h"
 
 namespace oxu {
 namespace {

@@ -11,8 +11,8 @@
 #include "oxu/runtime/sync/teardown.h"
 #include "oxu/threading/io_context/task.h"
 #include "platform/threads/thread.h"
-#include "support/count_threads.h"
 #include "support/test_services.h"
+#include "support/threads.h"
 #include "support/wait_for.h"
 
 namespace oxu {

@@ -7,9 +7,8 @@
 #include <oxu/runtime/get_interface.h>
 
 #include "oxu/threading/thread_pool/thread_provider.h"
-#include "support/count_threads.h"
-#include "support/no_threads.h"
 #include "support/pool_fixture.h"
+#include "support/threads.h"
 
 namespace oxu {
 namespace {

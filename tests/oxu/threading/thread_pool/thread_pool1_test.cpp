@@ -6,8 +6,8 @@
 
 #include <gmock/gmock.h>
 
-#include "support/no_threads.h"
 #include "support/pool_fixture.h"
+#include "support/threads.h"
 
 namespace oxu {
 namespace {
