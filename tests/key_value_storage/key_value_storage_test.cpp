@@ -14,10 +14,10 @@
 #include "oxu/runtime/sync/thread_priority.h"
 #include "sqlite_loader/binding.h"
 #include "sqlite_loader/connection.h"
-#include "support/killed_writers.h"
 #include "support/processes.h"
 #include "support/small_disk.h"
-#include "support/sqlite_shell.h"
+#include "support/sqlite/killed_writers.h"
+#include "support/sqlite/shell.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 

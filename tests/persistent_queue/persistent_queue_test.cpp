@@ -11,10 +11,10 @@
 
 #include "persistent_queue/sqlite_factory.h"
 #include "persistent_queue/upgrader.h"
-#include "support/failing_reads.h"
 #include "support/processes.h"
 #include "support/small_disk.h"
-#include "support/sqlite_shell.h"
+#include "support/sqlite/failing_reads.h"
+#include "support/sqlite/shell.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 

@@ -10,7 +10,7 @@
 #include <oxu/persistent_queue/upgrade.h>
 
 #include "support/processes.h"
-#include "support/sqlite_shell.h"
+#include "support/sqlite/shell.h"
 #include "support/temporary_folder.h"
 #include "support/varnel/fake_report.h"
 

@@ -8,7 +8,7 @@
 #include <oxu/key_value_storage/key_value_storage.h>
 
 #include "support/processes.h"
-#include "support/sqlite_shell.h"
+#include "support/sqlite/shell.h"
 #include "support/temporary_folder.h"
 
 namespace oxu::host {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/sqlite_shell.h"
+#include "support/sqlite/shell.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 #include "system_services/drives/database/mask.h"

@@ -6,7 +6,7 @@
 #include "drive_pages.h"
 #include "fake_machine.h"
 #include "support/pool_fixture.h"
-#include "support/sqlite_shell.h"
+#include "support/sqlite/shell.h"
 #include "system_services/drives/service/drive_information_service.h"
 #include "system_services/drives/system/system_drive_information.h"
 
