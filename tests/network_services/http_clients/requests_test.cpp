@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "client_fixture.h"
-#include "support/is_in_memory.h"
+#include "is_in_memory.h"
 
 namespace network_services::http_client {
 namespace {

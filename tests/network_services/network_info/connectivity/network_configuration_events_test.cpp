@@ -7,9 +7,9 @@
 #include <csignal>
 #include <fstream>
 
+#include "../event_log.h"
 #include "machine_services.h"
 #include "network_services/network_info/network_interface.h"
-#include "support/event_log.h"
 #include "support/network_namespace.h"
 #include "support/pool_fixture.h"
 #include "support/temporary_folder.h"

@@ -6,12 +6,12 @@
 
 #include <gtest/gtest.h>
 
+#include "../event_log.h"
 #include "machine_services.h"
 #include "network_services/network_info/category_rule.h"
 #include "platform/key_tree/key_tree.h"
 #include "platform/network/adapters.h"
 #include "platform/network/network_capabilities.h"
-#include "support/event_log.h"
 #include "support/network_namespace.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"

@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "../event_log.h"
 #include "network_services/wlan/bss_facts.h"
 #include "network_services/wlan/wlan_info_provider.h"
 #include "platform/network/adapters.h"
 #include "recorded_kernel.h"
-#include "support/event_log.h"
 #include "support/test_services.h"
 
 namespace network_services {

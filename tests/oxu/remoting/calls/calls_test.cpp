@@ -16,7 +16,7 @@
 #include "oxu/remoting/calls/call_priority.h"
 #include "oxu/remoting/generator/remoted.h"
 #include "oxu/runtime/sync/thread_priority.h"
-#include "support/peak_memory.h"
+#include "peak_memory.h"
 
 namespace oxu::remoting {
 namespace {

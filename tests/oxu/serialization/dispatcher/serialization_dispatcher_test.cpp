@@ -9,8 +9,8 @@
 #include <oxu/serialization/xml_storage.h>
 
 #include <oxu/host/module.h>
+#include "../storage_calls.h"
 #include "support/sample_record.h"
-#include "support/storage_calls.h"
 #include "support/test_services.h"
 
 namespace oxu {

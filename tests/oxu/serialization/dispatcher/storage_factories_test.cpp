@@ -4,8 +4,8 @@
 #include <oxu/serialization/xml_storage.h>
 
 #include <oxu/host/module.h>
+#include "../storage_calls.h"
 #include "oxu/runtime/io/buffer_io.h"
-#include "support/storage_calls.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 

@@ -8,8 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include "../storage_calls.h"
 #include "oxu/runtime/io/buffer_io.h"
-#include "support/storage_calls.h"
 #include "support/test_services.h"
 
 namespace {

@@ -8,12 +8,12 @@
 #include <gtest/gtest.h>
 #include <oxu/runtime/text/text_convert.h>
 
+#include "../storage_calls.h"
 #include "oxu/runtime/io/buffer_io.h"
 #include "oxu/serialization/json_storage/json_storage_factory.h"
 #include "oxu/serialization/registry_storage/registry_storage_factory.h"
 #include "oxu/serialization/storage_serializer/free_storage_adapter.h"
 #include "oxu/serialization/xml_storage/xml_storage_factory.h"
-#include "support/storage_calls.h"
 
 class Form {
  public:

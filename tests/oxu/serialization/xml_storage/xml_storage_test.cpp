@@ -16,9 +16,9 @@
 
 #include <oxu/runtime/text/text_convert.h>
 
+#include "../storage_calls.h"
 #include "oxu/runtime/io/buffer_io.h"
 #include "support/processes.h"
-#include "support/storage_calls.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 
