@@ -468,11 +468,9 @@ TEST_F(QueueUpgraderTest, RecordsThePathAndCopiesTheRecord) {
 
 TEST_F(QueueUpgraderTest, ImportsADatabaseWithWhatIsStillInItsLog) {
   upgrader_->SaveDbFilePath(storage_.get());
-  ASSERT_GT(RunUntilKilled([&](std::atomic<int>& done) {
-              done = Start() == sOk && Push(Producer(), "logged") == sOk;
-              if (done) pause();
-            }),
-            0);
+  ChildProcess([&](auto report) {
+    if (Start() == sOk && Push(Producer(), "logged") == sOk) report(sOk);
+  });
   UseFolder(next_);
   EXPECT_EQ(Import(), sOk);
   EXPECT_EQ(fs::status(next_.path() / "persistent_q.db").permissions(),
@@ -484,24 +482,24 @@ TEST_F(QueueUpgraderTest, ImportsADatabaseWithWhatIsStillInItsLog) {
 TEST_F(QueueUpgraderTest, AKillLeavesTheOldDatabaseOrTheNewOne) {
   const auto fill = [&](const TemporaryFolder& folder, int messages) {
     UseFolder(folder);
-    EXPECT_GT(RunUntilKilled([&](std::atomic<int>& done) {
-                if (Start() != sOk) return;
-                const auto producer = Producer();
-                for (int i = 0; i < messages; ++i) Push(producer, std::string(300, 'x'));
-                done = 1;
-                pause();
-              }),
-              0);
+    ChildProcess([&](auto report) {
+      if (Start() != sOk) return;
+      const auto producer = Producer();
+      for (int i = 0; i < messages; ++i) Push(producer, std::string(300, 'x'));
+      report(sOk);
+    });
   };
   fill(folder_, 1500);
   upgrader_->SaveDbFilePath(storage_.get());
   std::set<std::string> counts;
   for (int round = 0; round < 40; ++round) {
     fill(next_, 1200);
-    RunUntilKilled([&](std::atomic<int>& done) {
-      done = 1;
-      Import();
+    ChildProcess importer([&](auto report) {
+      const std::jthread import([&] { Import(); });
+      report(sOk);
     });
+    usleep(round * round * 100);  // up to 150 ms, for busy machines
+    importer.Kill();
     counts.insert(Sql(next_.path() / "persistent_q.db", "select count(*) from app_q;"));
     for (const auto& file : fs::directory_iterator(next_.path())) fs::remove(file);
   }

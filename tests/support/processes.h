@@ -11,7 +11,6 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
-#include <new>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -55,29 +54,6 @@ class ChildProcess {
   pid_t pid_ = 0;
   std::int32_t result_ = 0;
 };
-
-// Runs `body(done)` in a copy of this process, which counts in `done` what it has finished, and
-// kills it at some moment after the first. Answers the count.
-template <class Body>
-int RunUntilKilled(Body body) {
-  void* const page = mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-  std::atomic<int>& done = *new (page) std::atomic<int>(0);
-  const pid_t child = fork();
-  if (child == 0) {
-    body(done);
-    _exit(1);
-  }
-  bool ended = false;
-  while (done == 0 && !(ended = waitpid(child, nullptr, WNOHANG) != 0)) usleep(200);
-  if (!ended) {
-    usleep(static_cast<useconds_t>(std::rand() % 20'000));
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
-  }
-  const int count = done;
-  munmap(page, 1);
-  return count;
-}
 
 // Several that use one store at the same time. `Journal` is made of atomic numbers, all 0 at first.
 // What a process writes there outlives it: before an operation that it has begun it, and afterwards
