@@ -4,12 +4,17 @@
 #include <mutex>
 
 #include "platform/errors/write_signals.h"
+#include "platform/process/process_wide.h"
 
 namespace oxu {
+namespace {
+
+struct Console : std::mutex {};  // one for all channels
+
+}  // namespace
 
 result_t ConsoleChannel::WriteLine(const TraceChannelRecord& record) {
-  static constinit std::mutex console;  // one for all channels
-  const std::lock_guard guard(console);
+  const std::lock_guard guard(platform::ProcessWide<Console>());
   const platform::WriteSignalsHeld held;
   std::cout << std::string_view(record.prefix) << std::string_view(record.message) << std::endl;
   if (std::cout) return sOk;

@@ -154,6 +154,27 @@ TEST(ConsoleChannelTest, OutputThatNobodyReadsIsAnError) {
   EXPECT_EQ(status, 0);
 }
 
+TEST(ConsoleChannelTest, AForkedProcessDoesNotWaitForALineOfItsParent) {
+  struct Output : std::stringbuf {
+    int sync() override {
+      child = fork();
+      if (child != 0) return 0;
+      alarm(10);
+      std::cout.rdbuf(&childs);
+      _exit(MakeObject<ConsoleChannel>()->Write(&line));
+    }
+    const TraceChannelRecord line = Record("line");
+    std::stringbuf childs;
+    pid_t child = -1;
+  } output;
+  std::streambuf* const former = std::cout.rdbuf(&output);
+  MakeObject<ConsoleChannel>()->Write(&output.line);
+  std::cout.rdbuf(former);
+  int status = -1;
+  EXPECT_EQ(waitpid(output.child, &status, 0), output.child);
+  EXPECT_EQ(status, 0);
+}
+
 TEST(DebugOutputChannelTest, WritesForDebuggersOnly) {
   const auto channel = MakeObject<DebugOutputChannel>();
   const TraceChannelRecord record = Record("line");
