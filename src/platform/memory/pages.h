@@ -19,7 +19,7 @@ void FreePages(void* memory, std::size_t size);
 // of memory is an error here and no signal later. Kernels before 5.14 can't: there it does nothing.
 Error PopulatePages(void* memory, std::size_t size);
 
-// What the process may use of the machine's memory, in bytes. It can change while it runs.
+// What the process may use of the machine's memory, in bytes.
 Error GetUsableMemory(std::uint64_t* size);
 
 }  // namespace oxu::platform

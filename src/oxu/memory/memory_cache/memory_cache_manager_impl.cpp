@@ -8,7 +8,6 @@
 #include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "platform/memory/pages.h"
-#include "platform/process/clock.h"
 
 namespace oxu {
 namespace {
@@ -19,23 +18,6 @@ constexpr std::uint64_t kTicksPerMillisecond = 10'000;
 std::uint32_t ToLimit(std::uint64_t size) {
   if (size > std::numeric_limits<std::uint32_t>::max()) ThrowResultCodeException(eOutOfMemory);
   return static_cast<std::uint32_t>(size);
-}
-
-MemoryCacheLimits LimitsOf(const MemoryCacheSettings3& settings) {
-  const std::uint32_t low = ToLimit(settings.minimumCacheSize);
-  std::uint64_t high = ToLimit(settings.absoluteCacheLimit);
-  const std::uint32_t percentage = settings.physicalMemoryPercentageLimit;
-  if (percentage > 100) ThrowResultCodeException(eOutOfMemory);
-  if (percentage != 0) {
-    std::uint64_t memory;
-    if (const platform::Error error = platform::GetUsableMemory(&memory)) {
-      ThrowCheckResultFailedWithMessage(Win32ErrorToResult(error), "Expression failed");
-    }
-    high = std::min(high, memory * percentage / 100);
-  }
-  return {.low = low,
-          .high = static_cast<std::uint32_t>(high),
-          .maximum_age = settings.shrinkAgeLimit * kTicksPerMillisecond};
 }
 
 }  // namespace
@@ -65,34 +47,31 @@ result_t MemoryCacheManagerImpl::Construct(const MemoryCacheSettings3* settings)
   if (!settings) return eInvalidArgument;
   return Guarded(tracer(), "cache\t", [&] {
     EnsureBlockAllocator();
-    const MemoryCacheLimits limits = LimitsOf(*settings);
-    Trace(tracer(), kTraceInfo) << "Calculated memory cache settings: " << limits.low << " : "
-                                << limits.high;
-    const CriticalSectionGuard guard(limits_lock_);
-    const result_t result = SetLimits(&limits);
-    settings_ = *settings;
-    return result;
+    const std::uint32_t low = ToLimit(settings->minimumCacheSize);
+    std::uint64_t high = ToLimit(settings->absoluteCacheLimit);
+    const std::uint32_t percentage = settings->physicalMemoryPercentageLimit;
+    if (percentage > 100) return eOutOfMemory;
+    if (percentage != 0) {
+      std::uint64_t memory;
+      if (const platform::Error error = platform::GetUsableMemory(&memory)) {
+        ThrowCheckResultFailedWithMessage(Win32ErrorToResult(error), "Expression failed");
+      }
+      high = std::min(high, memory * percentage / 100);
+    }
+    Trace(tracer(), kTraceInfo) << "Calculated memory cache settings: " << low << " : " << high;
+    const MemoryCacheLimits limits{
+        .low = low,
+        .high = static_cast<std::uint32_t>(high),
+        .maximum_age = settings->shrinkAgeLimit * kTicksPerMillisecond,
+    };
+    return SetLimits(&limits);
   });
-}
-
-// Whoever has the lock sees to the limits himself, and perhaps waits for caches.
-void MemoryCacheManagerImpl::FollowMemory() {
-  constexpr std::uint64_t kInterval = 10'000 * kTicksPerMillisecond;
-  const std::unique_lock lock(limits_lock_, std::try_to_lock);
-  if (!lock || settings_.physicalMemoryPercentageLimit == 0) return;
-  const std::uint64_t now = platform::MonotonicTicks();
-  if (now - last_look_ < kInterval) return;
-  last_look_ = now;
-  const MemoryCacheLimits limits = LimitsOf(settings_);
-  if (limits.high != budget_->GetLimits().high) budget_->SetLimits(limits);
 }
 
 result_t MemoryCacheManagerImpl::SetLimits(const MemoryCacheLimits* limits) {
   if (!limits) return eInvalidArgument;
   return Guarded(tracer(), "cache\t", [&] {
     EnsureBlockAllocator();
-    const CriticalSectionGuard guard(limits_lock_);
-    settings_ = {};
     budget_->SetLimits(*limits);
   });
 }
@@ -151,7 +130,6 @@ result_t MemoryCacheManagerImpl::CreateCache(const CacheSourceSettings* settings
   if (!settings || !out) return eInvalidArgument;
   return Guarded(tracer(), "cache\t", [&] {
     ObjectPtr<IBlockAllocator> allocator = EnsureBlockAllocator();
-    FollowMemory();
     if (budget_->GetLimits().high == 0) {
       Trace(tracer(), kTraceError) << "cache\tAttempting to create cache from uninitialized "
                                       "MemoryCacheManager (pass correct MemoryCacheSettings2 to "

@@ -42,17 +42,12 @@ class MemoryCacheManagerImpl
   result_t CreateCache(const CacheSourceSettings* settings, std::uint8_t priority,
                        IRandomAccessIO* backing, IRandomAccessIO** out);
   ObjectPtr<IBlockAllocator> EnsureBlockAllocator();
-  void FollowMemory();
 
   const std::shared_ptr<MemoryBudget> budget_;
   ObjectPtr<IDiskQuota> quota_;
 
   platform::CriticalSection allocator_lock_;
   ObjectPtr<IBlockAllocator> allocator_;
-
-  platform::CriticalSection limits_lock_;
-  MemoryCacheSettings3 settings_;  // while they decide on the limits
-  std::uint64_t last_look_ = 0;    // at the memory that there is, on the monotonic clock
 };
 
 // For the module's table of classes.
