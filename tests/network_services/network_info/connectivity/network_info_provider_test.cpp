@@ -231,35 +231,30 @@ TEST_F(NetworkInfoProviderTest, TheLastWordOnANetworkStandsWhileServicesAreBusy)
   services.Do("check t0 2");
   const auto list = platform::MakeSystemNetworkList();
   EXPECT_EQ(Describe(*list), "home only");
-  services.Do("pause");
-  network.Ip("addr add 192.0.2.6/24 dev t0");
-  EXPECT_EQ(Describe(*list), "home only");
+  const auto while_busy_after = [&](std::initializer_list<const char*> changes) {
+    services.Do("pause");
+    for (const char* change : changes) network.Ip(change);
+    const std::string seen = Describe(*list);
+    services.Do("resume");
+    EXPECT_EQ(Describe(*list), "home only");
+    return seen;
+  };
+  EXPECT_EQ(while_busy_after({"addr add 192.0.2.6/24 dev t0"}), "home only");
 
   // The same address in another network.
-  network.Ip("link set t0p down");
-  network.Ip("link set t0p up");
-  EXPECT_EQ(Describe(*list), "public");
-  services.Do("resume");
-  EXPECT_EQ(Describe(*list), "home only");
+  EXPECT_EQ(while_busy_after({"link set t0p down", "link set t0p up"}), "public");
 
   // The same on another link of that name, as tunnels are made anew.
-  services.Do("pause");
   network.Ip("link del t0");
   network.AddLink("t0");
-  network.Ip("link set t0p down");
-  network.Ip("link set t0p up");
-  network.Ip("addr add 192.0.2.5/24 dev t0");
-  network.Ip("route add default via 192.0.2.1");
-  EXPECT_EQ(Describe(*list), "public");
-  services.Do("resume");
-  EXPECT_EQ(Describe(*list), "home only");
+  EXPECT_EQ(while_busy_after({"link set t0p down", "link set t0p up",
+                              "addr add 192.0.2.5/24 dev t0", "route add default via 192.0.2.1"}),
+            "public");
 
   // Another one without a break of the link.
-  services.Do("pause");
-  network.Ip("addr flush dev t0");
-  network.Ip("addr add 198.51.100.5/24 dev t0");
-  network.Ip("route add default via 198.51.100.1");
-  EXPECT_EQ(Describe(*list), "public");
+  EXPECT_EQ(while_busy_after({"addr flush dev t0", "addr add 198.51.100.5/24 dev t0",
+                              "route add default via 198.51.100.1"}),
+            "public");
 }
 
 TEST_F(NetworkInfoProviderTest, TakesAMissingBusForAChangeWhenItHasCome) {
