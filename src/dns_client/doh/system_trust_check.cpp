@@ -19,7 +19,6 @@ constexpr char kTrustTag[] = "doh\t";
 // Where DNS is blocked the responders may well be out of reach, and a lookup has few seconds in
 // all. The downloads go on after the wait, and fill the cache for later connections.
 constexpr std::uint64_t kRevocationWait = 1000;
-constexpr std::uint64_t kRevocationLimit = 20'000;
 
 bool IsMustStaple(TracerRef tracer, byte_range_t certificate) {
   return network_services::IsMustStapleCertificate(
@@ -111,14 +110,11 @@ Step<SystemTrustCheck::Status> SystemTrustCheck::CheckStaple(revocation::DerChai
 Step<SystemTrustCheck::Status> SystemTrustCheck::CheckOnline(revocation::DerChain chain,
                                                              datetime_t time,
                                                              const CancellationToken& stop) {
-  const CancellationSource downloads;
   const Task<CertificateStatus> check = checker_->CheckCertificatesRevocation(
-      url_, chain, {}, network_services::kRevocationFull, time, {}, downloads.GetToken(), nullptr);
-
+      url_, chain, {}, network_services::kRevocationFull, time, {}, {}, nullptr);
   const CancellationSource wait(stop);
-  const Timeout timeout(*io_, tracer_, wait, kRevocationWait);
-  const Task<CertificateStatus> answer = UntilStopped(
-      RunWithTimeout(check, downloads, kRevocationLimit, tracer_, {}, *io_), wait.GetToken());
+  const Task<CertificateStatus> answer = RunWithTimeout(
+      UntilStopped(check, wait.GetToken()), wait, kRevocationWait, tracer_, {}, *io_);
   try {
     const CertificateStatus status = co_await answer;
     if (status == CertificateStatus::kGood) co_return network_services::kCertificateOk;
