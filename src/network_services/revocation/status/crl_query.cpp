@@ -71,10 +71,14 @@ class CrlQuery final : public StatusQuery {
     if (!crl) ThrowCheckFailed();
     Line(tracer(), kTraceDebug) << "CRL has been downloaded from url: " << url_;
     const CertificateStatus status = VerifyCrl(tracer(), certificate_, *crl, verification_);
-    // Anyone on the way can bring back an earlier list that has not expired yet.
-    if (cached() && GetLastUpdateTimeFromCrl(nullptr, *crl) < cached_last_update_) {
+    // Anyone on the way can bring back an earlier list that has not expired yet, also while a later
+    // one comes by another way.
+    const std::lock_guard lock(helpers_.memo().crl_file_mutex);
+    StatusInfo ignored;
+    const std::optional<CertificateStatus> known = FindInCache(&ignored);
+    if (known && GetLastUpdateTimeFromCrl(nullptr, *crl) < cached_last_update_) {
       Line(tracer(), kTraceWarning) << "The CRL from " << url_ << " is older than the cached one";
-      return {status == CertificateStatus::kRevoked ? status : *cached(), sOk};
+      return {status == CertificateStatus::kRevoked ? status : *known, sOk};
     }
     const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl);
     const datetime_t valid_till = next_update.value_or(datetime_t{time().ticks + kUndatedCrlLasts});

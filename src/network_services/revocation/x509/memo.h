@@ -93,8 +93,9 @@ struct Memo {
   const oxu::openssl::IoBioMethod bio_method;  // through which CRLs are read
   RecentValues<X509> certificates{256, 1 << 20};
   RecentValues<const VerifiedOcspResponse> ocsp_responses{256, 1 << 20};
-  // From reading a cached answer to replacing it, or a revocation could be lost in between.
+  // From reading what is cached to replacing it, or a revocation could be lost in between.
   std::mutex ocsp_mutex;
+  std::mutex crl_file_mutex;
   std::mutex crl_mutex;  // from the search for a list to its adding: it is decoded once for all
   RecentValues<const StoredCrl> crls{32, 64 << 20};  // by path
   RecentValues<const UnstoredCrl> unstored_crls{32, 64 << 20};

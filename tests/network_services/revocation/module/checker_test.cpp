@@ -492,24 +492,29 @@ TEST_P(RevocationChecker, DownloadsThroughTheGivenProxy) {
 
 TEST_P(RevocationChecker, LetsNoProxyOfAnotherStandInTheWay) {
   const ReservedPort nobody;
-  ScriptedServer silent([](ScriptedServer::Connection& peer) {
-    peer.ReadRequest();
-    peer.WaitForClose();
-  });
-  Reply("/crl", CrlReply(MakeCrl(issuer_)));
   const TestCertificate leaf = Issue({}, {"/crl"});
+  std::promise<void> later_one_has_come;
+  ScriptedServer slow([&, come = later_one_has_come.get_future().share()](auto& peer) {
+    peer.ReadRequest();
+    come.wait();
+    peer.Send(CrlReply(MakeCrl(issuer_, {.this_update = -2h})));
+  });
+  Reply("/crl", CrlReply(MakeCrl(issuer_, {.revoked = {leaf}})));
   const auto checker = MakeChecker();
   const auto waits = MakeObject<CheckOutcome>();
   settings_.proxySettings.emplace();
   settings_.proxySettings->proxyHost = u"127.0.0.1";
   settings_.proxySettings->proxyPort = nobody.number();
   EXPECT_LT(Check(leaf), 0);
-  settings_.proxySettings->proxyPort = silent.port();
+  settings_.proxySettings->proxyPort = slow.port();
   Start(*checker, leaf, waits.get(), {});
-  silent.Requests(1);
+  slow.Requests(1);
   settings_.proxySettings.reset();
-  EXPECT_EQ(Check(leaf), kGood);
+  EXPECT_EQ(Check(leaf), kRevoked);
   EXPECT_FALSE(waits->has_come());
+  later_one_has_come.set_value();
+  EXPECT_EQ(waits->Wait(), kRevoked);
+  EXPECT_EQ(Check(leaf), kRevoked);
 }
 
 TEST_P(RevocationChecker, EndsAtASilentServerWhenCancelledOrReleased) {
