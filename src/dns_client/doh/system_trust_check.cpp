@@ -113,8 +113,8 @@ Step<SystemTrustCheck::Status> SystemTrustCheck::CheckOnline(revocation::DerChai
   const Task<CertificateStatus> check = checker_->CheckCertificatesRevocation(
       url_, chain, {}, network_services::kRevocationFull, time, {}, {}, nullptr);
   const CancellationSource wait(stop);
-  const Task<CertificateStatus> answer = RunWithTimeout(
-      UntilStopped(check, wait.GetToken()), wait, kRevocationWait, tracer_, {}, *io_);
+  const Task<CertificateStatus> answer = RunWithTimeout(UntilStopped(check, wait.GetToken()), wait,
+                                                        kRevocationWait, tracer_, {}, *io_);
   try {
     const CertificateStatus status = co_await answer;
     if (status == CertificateStatus::kGood) co_return network_services::kCertificateOk;
