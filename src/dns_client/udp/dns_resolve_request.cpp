@@ -108,11 +108,12 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
   const ScopeGuard ended([this] { over_.RequestStop(); });
   std::shared_ptr<Server> server;
   while (!(server = FindAnswer())) {
+    if (over_.IsStopRequested()) co_return {};
     const bool next_is_due =
         asked_.empty() || asked_.back()->HasFailed() || asked_.back()->IsSilent();
     const bool asked = !next_is_due || AskNextServer();
     const bool all_failed = std::ranges::all_of(asked_, &Server::HasFailed);
-    if ((asked && all_failed) || over_.IsStopRequested()) co_return {};
+    if (asked && all_failed) co_return {};
     co_await Wait();
   }
 

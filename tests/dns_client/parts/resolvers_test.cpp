@@ -328,10 +328,12 @@ TEST_F(UdpClientTest, EndsAtItsLimitWithWhatHasCome) {
     return query.ipv6 ? Datagrams() : Datagrams{{query.Answer({"192.0.2.1"})}};
   });
   const Stopwatch watch;
-  const Task<DnsResolveResult> nothing = Resolve("a.test", {silent.endpoint()}, 500);
+  const Task<DnsResolveResult> nothing =
+      Resolve("a.test", {silent.endpoint(), half.endpoint()}, 700);
   EXPECT_EQ(Outcome(Resolve("b.test", {half.endpoint()}, 1500)), "192.0.2.1");
   EXPECT_EQ(Outcome(nothing), "Not found");
-  EXPECT_GE(watch.ElapsedMilliseconds(), 500u);
+  EXPECT_GE(watch.ElapsedMilliseconds(), 700u);
+  EXPECT_EQ(half.queries(), 2u);  // about b.test
 }
 
 TEST_F(UdpClientTest, EndsWithItsToken) {
