@@ -149,6 +149,18 @@ TEST(HeaderLine, Encodes) {
   }
 }
 
+TEST(HeaderLine, EncodesHoweverLittleRoomIsLeft) {
+  constexpr std::string_view text = "\xF0\x9F\x98\x80\xF0\x9F\x98\x80";
+  for (const std::string& charset : {"UTF-8"s, std::string(63, 'x')}) {
+    for (std::size_t column = 0; column < 100; ++column) {
+      std::string out, back;
+      encodeHeaderLine(text, out, charset, column);
+      decodeHeaderLine(out, back);
+      EXPECT_EQ(back, text) << column;
+    }
+  }
+}
+
 TEST(HeaderLine, Decodes) {
   const std::pair<std::string, std::string> cases[] = {
       {"=?x?b?SGk=?= =?x?Q?a_b=3Dc d?=", "Hia b=c d"},

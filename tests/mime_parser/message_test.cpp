@@ -319,6 +319,7 @@ TEST_F(Message, ReadsAddressesAsTheyAreWritten) {
        "\"ä, \\\"b\" <a@x>, \"c, d\" <c@x>"},
       {"A\n =?utf-8?Q?=C3=A4?= (c) <a@x>; b@x", "A ä  <a@x>; b@x"},
       {"\"a <a@x>", "\"a <a@x>"},
+      {"=?utf-8?Q?\"=C3=A4\"_b?= <a@x>", "\"\\\"ä\\\" b\" <a@x>"},
   };
   for (const auto& [written, expected] : cases) {
     const std::string mail = "From: a\nTo: " + written + "\nSubject: =?utf-8?Q?=C3=A4?=\n\n";

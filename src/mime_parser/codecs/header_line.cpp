@@ -1,6 +1,7 @@
 #include "mime_parser/codecs/header_line.h"
 
 #include <charconv>
+#include <functional>
 #include <optional>
 #include <stdexcept>
 
@@ -86,7 +87,7 @@ std::string_view takeChunk(std::string_view& text, std::size_t most) {
     std::size_t whole = size, even = size;
     while (whole > 0 && !endsCharacter(whole)) --whole;
     while (even > 0 && !endsCharacter(even)) even -= 3;
-    if (whole + 4 > size) size = even > 0 ? even : whole;
+    if (whole > 0 && whole + 4 > size) size = even > 0 ? even : whole;
   }
   const std::string_view chunk = text.substr(0, size);
   text.remove_prefix(size);
@@ -109,17 +110,11 @@ EncodeDecodeParseException::EncodeDecodeParseException(std::string_view operatio
 void encodeWords(std::string_view text, std::string& out, std::string_view charset,
                  std::size_t column) {
   if (charset.size() > 63) throw std::length_error("Charset name too long");
-  const std::size_t chunkSize = (67 - charset.size()) / 4 * 3;
-  const std::size_t taken = column +
-                            std::string_view(
-                                "=?"
-                                "?B?"
-                                "?=")
-                                .size() +
-                            charset.size();
-  const std::size_t left = taken < kGoodLineLength ? (kGoodLineLength - taken) / 4 * 3 : 0;
-  std::size_t size = left != 0 ? std::min(left, chunkSize) : chunkSize;
-  for (const char* space = ""; !text.empty(); space = " ", size = chunkSize) {
+  const std::size_t longest = (67 - charset.size()) / 4 * 3;
+  const std::size_t taken = column + charset.size() + 7;  // with the marks around the text
+  std::size_t size = longest;
+  if (taken + 16 <= kGoodLineLength) size = std::min(size, (kGoodLineLength - taken) / 4 * 3);
+  for (const char* space = ""; !text.empty(); space = " ", size = longest) {
     out += space;
     encodeWord(takeChunk(text, size), out, charset);
   }
@@ -157,8 +152,7 @@ bool takeEncodedWords(std::string_view& text, std::string& out) {
 
 void decodeHeaderLine(std::string_view text, std::string& out) {
   requireItem("decodeHeaderLine()", text);
-  replaceEncodedWords(text, out,
-                      [](const std::string& words) -> const std::string& { return words; });
+  while (!text.empty()) decodeNext(text, out, std::identity());
 }
 
 }  // namespace mime

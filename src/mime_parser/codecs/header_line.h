@@ -39,17 +39,15 @@ void decodeHeaderLine(std::string_view text, std::string& out);
 // Takes the encoded words that `text` begins with, and appends their bytes. False if there is none.
 bool takeEncodedWords(std::string_view& text, std::string& out);
 
-// The same as decodeHeaderLine, for any text. `written` answers how decoded bytes are to be
-// written.
+// The same, or else takes a single byte: a step of decodeHeaderLine, for any text. `written`
+// answers how decoded bytes are to be written.
 template <class Written>
-void replaceEncodedWords(std::string_view text, std::string& out, Written written) {
-  for (std::string words; !text.empty(); words.clear()) {
-    if (takeEncodedWords(text, words)) {
-      out += written(words);
-    } else {
-      if (!isBreak(text.front())) out += text.front();
-      text.remove_prefix(1);
-    }
+void decodeNext(std::string_view& text, std::string& out, Written written) {
+  if (std::string words; takeEncodedWords(text, words)) {
+    out += written(words);
+  } else {
+    if (!isBreak(text.front())) out += text.front();
+    text.remove_prefix(1);
   }
 }
 

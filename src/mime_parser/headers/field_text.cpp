@@ -118,12 +118,10 @@ std::string decodeAddresses(std::string_view text) {
   std::string out;
   QuotedStrings strings;
   while (!text.empty()) {
-    if (const std::string_view quoted = strings.take(text); !quoted.empty()) {
-      replaceEncodedWords(quoted, out, escaped);
+    if (std::string_view quoted = strings.take(text); !quoted.empty()) {
+      while (!quoted.empty()) decodeNext(quoted, out, escaped);
     } else {
-      const std::string_view plain = text.substr(0, text.find('"', 1));
-      text.remove_prefix(plain.size());
-      replaceEncodedWords(plain, out, quotedIfNeeded);
+      decodeNext(text, out, quotedIfNeeded);
     }
   }
   return out;
@@ -199,17 +197,15 @@ std::string FoldFieldLine(std::string_view field, std::string_view line,
   std::size_t start = 0, indent = 0;
   const auto isGood = [&](std::size_t end) { return end - start + indent <= kGoodLineLength; };
   while (!isGood(line.size())) {
-    // The last of the best that leave a good line, or else the first.
-    std::size_t best = start;
+    // The last of the best that leave a good line, or else the first. Junk without any is cut.
+    const std::size_t end = std::min(line.size(), start + kLongestLine - indent);
+    std::size_t best = end;
     Break quality = Break::kBetweenWords;
-    for (std::size_t at = start + 1; at < line.size(); ++at) {
-      if (!isGood(at) && best != start) break;
+    for (std::size_t at = start + 1; at < end && (isGood(at) || best == end); ++at) {
       if (breaks[at] < quality) continue;
       quality = breaks[at];
       best = at;
     }
-    if (best == start) best = line.size();
-    best = std::min(best, start + kLongestLine - indent);  // such junk is cut anywhere
     if (best == line.size()) break;
     out.append(line.substr(start, best - start)).append(lineBreak);
     start = best;
