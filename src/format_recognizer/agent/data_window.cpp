@@ -43,7 +43,8 @@ Bytes DataWindow::ReadSome(std::uint64_t offset, std::uint64_t count) {
   if (ahead_ != 0) {
     const Bytes filled(buffer_.data(), filled_size_);
     if (filled.Has(from, count)) return filled.Part(from, count);
-    ahead_ = from <= filled.size() ? std::min(ahead_ * 2, kMostAhead) : kLeastAhead;
+    const bool goes_on = from <= filled.size() + kLeastAhead;
+    ahead_ = goes_on ? std::min(ahead_ * 2, kMostAhead) : kLeastAhead;
   }
   // A fault beyond what was asked for does no harm.
   if (!Fill(position, std::max(count, ahead_)) && ahead_ > count) Fill(position, count);

@@ -26,7 +26,7 @@ class DataWindow {
   // From now on offsets count from there.
   void SetBase(std::uint64_t base) { base_ = base; }
   // For many small reads that lie close together: takes more than was asked for off the stream, the
-  // more the longer they go on from one block to the next, and next to nothing after a leap.
+  // more the longer they go on from one block to the next, and little after a leap.
   void ReadAhead() { ahead_ = kFirstAhead; }
 
   // Exactly `count` bytes. Those of a stream are valid until the next read.
@@ -37,7 +37,8 @@ class DataWindow {
   oxu::result_t beyond_end() const { return beyond_end_; }
 
  private:
-  static constexpr std::uint64_t kLeastAhead = 32;
+  // Less than twice an archive's smallest entry, so that a sound one can be read in any order.
+  static constexpr std::uint64_t kLeastAhead = 128;
   static constexpr std::uint64_t kFirstAhead = 4 << 10;
   static constexpr std::uint64_t kMostAhead = 64 << 10;
 

@@ -223,6 +223,14 @@ TEST(ZipAgent, SearchesOnceForADescriptorThatManyEntriesShare) {
   EXPECT_LT(io->reads, 10 * kEntries);
 }
 
+TEST(ZipAgent, ReadsManySmallEntriesAtATime) {
+  const std::string entry =
+      Patched(Zeros(31 + 40), {{0, "PK\3\4"}, {18, "("}, {26, "\1"}, {30, "a"}});
+  const auto io = oxu::MakeObject<CountingIO>(Repeated(entry, 20000));
+  EXPECT_EQ(AskStream(ZipAgent, *io).verdicts(), (std::vector<Verdict>{{ArchiveZip, 100}}));
+  EXPECT_LT(io->reads, 100u);
+}
+
 // Whose sizes stand behind them, between others that are skipped.
 TEST(ZipAgent, ReadsManySmallEntriesOnce) {
   std::vector<Entry> entries{{"_rels/.rels"}};
