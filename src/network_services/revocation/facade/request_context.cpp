@@ -62,7 +62,8 @@ result_t RequestContext::WaitFor(duration_t milliseconds) {
 }
 
 result_t RequestContext::Cancel() {
-  const ObjectPtr self(this);  // the callback runs in here, and may release the caller's
+  const ObjectPtr self(this);             // the callback runs in here, and may release the caller's
+  const ModuleThreadScope module_thread;  // and the facade, as in Finish
   Trace(tracer_, kTraceInfo) << " -> Cancel start";
   {
     const std::lock_guard lock(mutex_);
@@ -315,6 +316,7 @@ void RequestContext::Finish(result_t result) {
   const ModuleThreadScope module_thread;
   Guarded(tracer_, nullptr, [&] { errors_.Deliver(untagged_tracer_, this); });
   Answer(result);
+  answered_.Wait(platform::kForever);  // a Cancel may still be calling
   requester_.reset();
   Trace(facade_tracer_, kTraceInfo) << "UnregisterRequest " << this;
   registry_->Remove(ObjectPtr(this));

@@ -537,6 +537,23 @@ TEST_P(RevocationChecker, EndsAtASilentServerWhenCancelledOrReleased) {
   EXPECT_EQ(abandoned->Wait(), eCancelled);
 }
 
+TEST_P(RevocationChecker, IsGoneOnlyWhenTheCallbackOfACancelledCheckHasReturned) {
+  const TestCertificate leaf = Issue({"/silent"});
+  Reply("/silent", "");
+  auto checker = MakeChecker();
+  std::promise<void> called;
+  const auto outcome = MakeObject<CheckOutcome>([&] {
+    called.set_value();
+    std::this_thread::sleep_for(100ms);
+  });
+  const auto request = Start(*checker, leaf, outcome.get(), {});
+  server_.Requests(1);
+  const std::jthread other([&] { request->Cancel(); });
+  called.get_future().wait();
+  checker.reset();
+  EXPECT_TRUE(outcome->has_come());
+}
+
 TEST_P(RevocationChecker, AsksNoSilentResponderAgainWhileItsCachedAnswerWillDo) {
   const TestCertificate leaf = Issue({"/o"});
   Reply("/o", OcspReply(MakeOcspAnswer(leaf), "Cache-Control: max-age=1\r\n"));
