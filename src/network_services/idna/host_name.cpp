@@ -105,7 +105,8 @@ result_t HostToUnicode(std::u16string_view host, std::u16string* out) {
 }
 
 result_t HostForPeople(std::u16string_view host, std::u16string* out) {
-  const std::u16string_view last = host.substr(host.find_last_of(kFullStops) + 1);
+  const std::u16string_view name = host.substr(0, host.find_last_not_of(kFullStops) + 1);
+  const std::u16string_view last = name.substr(name.find_last_of(kFullStops) + 1);
   const bool among_latin = IsAscii(last) && !StartsWithAcePrefix(last);
   const auto append = [among_latin](std::u16string_view label, std::u16string* shown) {
     return AppendLabelForPeople(label, among_latin, shown);

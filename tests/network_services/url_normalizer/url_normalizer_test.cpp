@@ -118,6 +118,7 @@ TEST_F(UrlNormalizerTest, UserFriendlyForm) {
   Expect(kUserFriendly,
          {{"http://WWW.XN--BCHER-KVA.test/%E2%82%AC", "http://www.bücher.test/€"},
           {"ÀɎⱰ.ΣΛ.Ж。例え.test", "àɏɒ.σλ.ж.例え.test"},
+          {"http://роса.рф./", "http://роса.рф/"},
           {"http://xn--bcher-2pa.test/", "http://xn--bcher-2pa.test/"},
           {"xn--x.test", "xn--x.test"},
           {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"},
