@@ -1,5 +1,6 @@
 #include <oxu/host/files.h>
 
+#include <fcntl.h>
 #include <linux/limits.h>
 #include <sys/random.h>
 #include <sys/stat.h>
@@ -44,13 +45,18 @@ std::filesystem::path NameBeside(const std::filesystem::path& path) {
   return path.parent_path() / (path.filename().native().substr(0, kLongest) + ending);
 }
 
-// Another user's file may have been put there for the sake of its rights.
+// Another user's file may have been put there for the sake of its rights, or may be at any moment.
 void TakeRightsOf(const std::filesystem::path& former, IIO* file) {
+  constexpr char kAccessList[] = "system.posix_acl_access";
   struct stat status;
-  if (lstat(former.c_str(), &status) != 0 || !S_ISREG(status.st_mode) ||
-      status.st_uid != geteuid()) {
-    return;
-  }
+  std::string list(XATTR_SIZE_MAX, '\0');
+  const int opened = open(former.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  const bool is_own =
+      fstat(opened, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid();
+  const ssize_t size = fgetxattr(opened, kAccessList, list.data(), list.size());
+  close(opened);
+  if (!is_own) return;
+
   variant_t handle;
   ThrowIfFailed(
       QueryInterfaceOrThrow<IIOProperties>(file)->GetProperty(kIoPropertyOsHandle, &handle));
@@ -66,9 +72,6 @@ void TakeRightsOf(const std::filesystem::path& former, IIO* file) {
       made.st_gid == status.st_gid ||
       (may_change && fchown(descriptor, static_cast<uid_t>(-1), status.st_gid) == 0);
 
-  constexpr char kAccessList[] = "system.posix_acl_access";
-  std::string list(XATTR_SIZE_MAX, '\0');
-  const ssize_t size = lgetxattr(former.c_str(), kAccessList, list.data(), list.size());
   if (same_group && size > 0 &&
       fsetxattr(descriptor, kAccessList, list.data(), static_cast<std::size_t>(size), 0) == 0) {
     return;
