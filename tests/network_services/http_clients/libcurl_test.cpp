@@ -445,7 +445,7 @@ TEST_F(Libcurl, SendsAgainWhatMetAConnectionThatTheServerWasEnding) {
         if (!first) return;
         peer.Send(HttpAnswer(200, first->body));
         peer.ReadHead();
-        if (reset) peer.Reset();
+        reset ? peer.Reset() : peer.SkipTlsShutdown();
       };
       std::optional<ScriptedServer> server;
       secure ? server.emplace(tls, script) : server.emplace(script);
@@ -467,6 +467,7 @@ TEST_F(Libcurl, SendsAgainAlsoWhatItHadReadOfABodyButNotSent) {
     const auto first = peer.ReadRequest();
     if (first) peer.Send(HttpAnswer(200, first->body));
     peer.ReadHead();
+    peer.Reset();
   });
   server.Throttle();
   const Client client = MakeClient();
@@ -565,6 +566,29 @@ TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
     EXPECT_THAT(Send(MakeClient(), server.Url(), {.type = type, .body = std::string(size, 'a')}),
                 EndsWith(eUnexpectedNetworkError));
     EXPECT_EQ(server.Requests().size() - before, times);
+  }
+}
+
+// Each connection answers once. Closing one with something unread resets it.
+TEST_F(Libcurl, SendsAPostAgainOnlyWhenAKeptConnectionEndsBeforeItIsRead) {
+  const ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  for (const bool secure : {false, true}) {
+    for (const bool reads : {false, true}) {
+      const auto script = [&](ScriptedServer::Connection& peer) {
+        if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
+        peer.ReadRequest();
+        if (!reads) peer.Reset();
+      };
+      std::optional<ScriptedServer> server;
+      secure ? server.emplace(tls, script) : server.emplace(script);
+      const Client client = MakeClient();
+      for (const std::size_t size : {0, 3, 300'000}) {
+        const Ask ask{.type = RequestType::kPost, .body = std::string(size, 'a')};
+        EXPECT_THAT(Send(client, server->Url(), ask), HasStatus(200));
+        EXPECT_EQ(Send(client, server->Url(), ask).result, reads ? eUnexpectedNetworkError : sOk)
+            << secure << " " << size;
+      }
+    }
   }
 }
 

@@ -5,12 +5,20 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <memory>
+#include <ranges>
 
 #include <oxu/runtime/value/ip_address.h>
 
 #include "platform/socket/socket.h"
 
 namespace network_services::http_client {
+
+struct ConnectionSocket {
+  int number = -1;  // until libcurl has closed it
+  oxu::ip_endpoint_t peer = {};
+  bool may_be_lost = false;
+};
 
 class ConnectionSockets {
  public:
@@ -19,15 +27,24 @@ class ConnectionSockets {
 
   // -1 when there is none.
   int Open(int family, int type, int protocol, const oxu::ip_endpoint_t& peer) {
-    const int socket = oxu::platform::OpenSocket(family, type, protocol);
-    if (socket >= 0) sockets_[socket] = {peer};
-    return socket;
+    const int number = oxu::platform::OpenSocket(family, type, protocol);
+    if (number >= 0) {
+      sockets_[number] = std::make_shared<ConnectionSocket>(ConnectionSocket{number, peer});
+    }
+    return number;
   }
-  void Close(int socket) {
-    sockets_.erase(socket);
-    oxu::platform::CloseSocket(socket);
+  void Close(int number) {
+    if (const auto entry = sockets_.extract(number)) entry.mapped()->number = -1;
+    oxu::platform::CloseSocket(number);
   }
 
+  // One with this port of ours; a closed one when there is none.
+  std::shared_ptr<const ConnectionSocket> Find(std::uint16_t local_port) const {
+    for (const auto& [number, socket] : std::views::reverse(sockets_)) {
+      if (oxu::platform::GetLocalPort(number) == local_port) return socket;
+    }
+    return std::make_shared<ConnectionSocket>();
+  }
   // Whether the connection with this port of ours has something to read, if only its end. Two that
   // lead to different servers can have the same port: then this is about both.
   bool HasUnreadBytes(std::uint16_t local_port) const {
@@ -36,34 +53,14 @@ class ConnectionSockets {
              oxu::platform::IsReadable(entry.first);
     });
   }
-  // One with this port of ours; -1 when there is none.
-  int Find(std::uint16_t local_port) const {
-    const auto found = std::find_if(sockets_.rbegin(), sockets_.rend(), [&](const auto& entry) {
-      return oxu::platform::GetLocalPort(entry.first) == local_port;
-    });
-    return found == sockets_.rend() ? -1 : found->first;
-  }
 
   // Where one connection has fallen silent, the others to that peer may have lost their path too.
   void Distrust(const oxu::ip_endpoint_t& peer) {
-    for (auto& [socket, connection] : sockets_) connection.may_be_lost |= connection.peer == peer;
-  }
-  bool MayBeLost(std::uint16_t local_port) const {
-    const auto found = sockets_.find(Find(local_port));
-    return found != sockets_.end() && found->second.may_be_lost;
-  }
-
-  // Nothing happens when libcurl has closed it meanwhile.
-  void Acknowledge(int socket) const {
-    if (sockets_.contains(socket)) oxu::platform::Acknowledge(socket);
+    for (auto& [number, socket] : sockets_) socket->may_be_lost |= socket->peer == peer;
   }
 
  private:
-  struct Connection {
-    oxu::ip_endpoint_t peer;
-    bool may_be_lost = false;
-  };
-  std::map<int, Connection> sockets_;
+  std::map<int, std::shared_ptr<ConnectionSocket>> sockets_;
 };
 
 }  // namespace network_services::http_client

@@ -312,6 +312,7 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
                    << " localIp " << local << ":" << local_port;
   if ((tls_ && tls_->refused()) || IsRepeatedByLibcurl()) return CURL_PREREQFUNC_ABORT;
   on_kept_connection_ = !std::exchange(opened_socket_, false);
+  socket_ = processor().sockets().Find(static_cast<std::uint16_t>(local_port));
   if (on_kept_connection_ && IsSpoilt(static_cast<std::uint16_t>(local_port))) {
     log_(oxu::kTraceWarning) << " the kept connection has ended, or brought what nobody asked for";
     End(Abort::kSpoiltConnection);
@@ -322,11 +323,9 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   if (!request_.bodies.Rewind()) return CURL_PREREQFUNC_ABORT;
   header_bytes_ = latest_header_bytes_ = 0;
   latest_progress_ = {};
+  has_lost_bytes_ = false;
   begun_ = latest_movement_ = Clock::now();
   peer_ = ToEndpoint(remote, remote_port);
-  if (tls_ && !on_kept_connection_) {
-    new_socket_ = processor().sockets().Find(static_cast<std::uint16_t>(local_port));
-  }
   outcome_.endpoint = ToEndpoint(remote, request_.url.port);
   if (const auto own = ToEndpoint(local, local_port); !own.empty()) outcome_.local_endpoint = own;
   Report(ConnectionEvent::kConnected, "Connected!");
@@ -350,7 +349,7 @@ bool Transfer::UsesHttp2() const {
 // time, and knows what belongs to whom.
 bool Transfer::IsSpoilt(std::uint16_t local_port) const {
   const bool in_use = begun_.has_value();  // by the first step of a log-on
-  if (!in_use && processor().sockets().MayBeLost(local_port)) return true;
+  if (!in_use && socket_->may_be_lost) return true;
   if (UsesHttp2()) return false;
   if (const SSL* const connection = handles_.GetTlsConnection();
       connection && SSL_pending(connection) > 0) {
@@ -370,8 +369,7 @@ void Transfer::End(Abort reason) {
 bool Transfer::OnProgress(const HttpProgressInfo& progress) {
   progress_.Update(progress);
   if (!begun_) return true;
-  // Many servers hold their first answer back until their session tickets are confirmed.
-  if (header_bytes_ == 0) processor().sockets().Acknowledge(new_socket_);
+  if (header_bytes_ == 0) LookAtSocket();
   const Clock::time_point now = Clock::now();
   if (progress.UploadProcessedSize > latest_progress_.UploadProcessedSize ||
       progress.DownloadCurrentSize > latest_progress_.DownloadCurrentSize ||
@@ -384,6 +382,16 @@ bool Transfer::OnProgress(const HttpProgressInfo& progress) {
   End(Abort::kStandstill);
   processor().sockets().Distrust(peer_);
   return false;
+}
+
+void Transfer::LookAtSocket() {
+  if (socket_->number < 0) return;
+  if (on_kept_connection_) {
+    has_lost_bytes_ = oxu::platform::HasLostBytes(socket_->number);
+  } else if (tls_) {
+    // Many servers hold their first answer back until their session tickets are confirmed.
+    oxu::platform::Acknowledge(socket_->number);
+  }
 }
 
 void Transfer::Report(ConnectionEvent event, const char* name) const {
@@ -441,11 +449,11 @@ void Transfer::CollectOutcome(int code) {
 
 // A server may end a new connection too, with its answer still in its buffer or on its way while we
 // send. It may have carried the request out by then, even without reading its body: a POST must not
-// reach it again, except where the connection had been idle, and so was due to end.
+// reach it again, except where an idle connection has ended at once, with some of it unread.
 bool Transfer::MayBeSentAgain() const {
   if (!begun_) return false;
   if (request_.type != RequestType::kPost) return handles_.GetNumber(CURLINFO_RESPONSE_CODE) < 200;
-  return on_kept_connection_ && header_bytes_ == 0 && Clock::now() - *begun_ < kAtOnce;
+  return has_lost_bytes_ && header_bytes_ == 0 && Clock::now() - *begun_ < kAtOnce;
 }
 
 result_t Transfer::Judge(int code) const {

@@ -83,6 +83,7 @@ class Transfer final : public IProcessorRequest,
   std::size_t WriteToIO(std::span<const char> data);
   void WriteDecoded(oxu::byte_range_t data, std::size_t count);
   bool OnProgress(const HttpProgressInfo& progress);
+  void LookAtSocket();
   bool IsRepeatedByLibcurl();
   curl_socket_t OnCurlOpenSocket(const curl_sockaddr& address);
   int OnPrerequestCallback(const char* remote, const char* local, int remote_port, int local_port);
@@ -105,8 +106,9 @@ class Transfer final : public IProcessorRequest,
 
   bool opened_socket_ = false;  // for the connection that is being made
   bool on_kept_connection_ = false;
-  oxu::ip_endpoint_t peer_;       // the server or the proxy
-  int new_socket_ = -1;           // that of a new TLS connection
+  oxu::ip_endpoint_t peer_;  // the server or the proxy
+  std::shared_ptr<const ConnectionSocket> socket_;
+  bool has_lost_bytes_ = false;   // a kept connection; as of the last look before its end
   std::size_t header_bytes_ = 0;  // of the present answer, with the informational ones before it
   bool head_ended_ = false;
   std::vector<std::unique_ptr<ContentDecoder>> decoders_;  // in the order of the codings
