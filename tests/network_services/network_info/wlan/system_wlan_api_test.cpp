@@ -27,11 +27,21 @@ class SystemWlanApiTest : public testing::Test {
   }
   ~SystemWlanApiTest() override { EXPECT_EQ(api_->WlanCloseHandle(handle_), 0u); }
 
+  // For as long as the handle is open.
+  void Listen() {
+    const auto add = [](const Notification& event, void* log) {
+      static_cast<EventLog<Notification>*>(log)->Add(event);
+    };
+    ASSERT_EQ(api_->WlanRegisterNotification(handle_, Notification::kAllSources, add, &events_),
+              0u);
+  }
+
   RecordedKernel kernel_{WIRELESS_MESSAGES};
   const ObjectPtr<SystemWlanApi> api_ = Object<SystemWlanApi>::New(kernel_.Devices());
   const guid_t connected_ = platform::AdapterGuid("wlan1");
   const guid_t idle_ = platform::AdapterGuid("wlan2");
   Handle handle_ = nullptr;
+  EventLog<Notification> events_;
 };
 
 TEST_F(SystemWlanApiTest, ListsTheAdaptersThatJoinNetworks) {
@@ -102,15 +112,11 @@ TEST_F(SystemWlanApiTest, ScansUnlessTheUserLacksTheRight) {
 }
 
 TEST_F(SystemWlanApiTest, TellsOfLinksAndScansUntilItIsToldToStop) {
-  EventLog<Notification> events;
-  const auto add = [](const Notification& event, void* log) {
-    static_cast<EventLog<Notification>*>(log)->Add(event);
-  };
-  ASSERT_EQ(api_->WlanRegisterNotification(handle_, Notification::kAllSources, add, &events), 0u);
+  Listen();
   kernel_.SendEvents();
   for (const std::uint32_t code : {Notification::kScanComplete, Notification::kConnectionComplete,
                                    Notification::kDisconnected}) {
-    const Notification event = events.Next();
+    const Notification event = events_.Next();
     EXPECT_EQ(event.source, Notification::kAutoConfiguration);
     EXPECT_EQ(event.code, code);
     EXPECT_EQ(event.adapter, connected_);
@@ -118,17 +124,13 @@ TEST_F(SystemWlanApiTest, TellsOfLinksAndScansUntilItIsToldToStop) {
     EXPECT_EQ(event.reason, 0u);
   }
   ASSERT_EQ(api_->WlanRegisterNotification(handle_, 0, nullptr, nullptr), 0u);
-  EXPECT_TRUE(events.empty());
+  EXPECT_TRUE(events_.empty());
 }
 
 TEST_F(SystemWlanApiTest, TellsOfAConnectionWhenTheKeyIsRight) {
-  EventLog<Notification> events;
-  const auto add = [](const Notification& event, void* log) {
-    static_cast<EventLog<Notification>*>(log)->Add(event);
-  };
-  ASSERT_EQ(api_->WlanRegisterNotification(handle_, Notification::kAllSources, add, &events), 0u);
+  Listen();
   const auto next = [&] {
-    const Notification event = events.Next();
+    const Notification event = events_.Next();
     return std::pair(event.code, event.reason == 0);
   };
   kernel_.AcceptKey(false);
@@ -138,7 +140,7 @@ TEST_F(SystemWlanApiTest, TellsOfAConnectionWhenTheKeyIsRight) {
 
   kernel_.SendEvents(2);
   EXPECT_EQ(next(), std::pair(Notification::kScanComplete, true));
-  EXPECT_TRUE(events.empty());
+  EXPECT_TRUE(events_.empty());
   kernel_.AcceptKey(true);
   EXPECT_EQ(next(), std::pair(Notification::kConnectionComplete, true));
 
@@ -148,19 +150,13 @@ TEST_F(SystemWlanApiTest, TellsOfAConnectionWhenTheKeyIsRight) {
   kernel_.SendEvents(2);
   EXPECT_EQ(next(), std::pair(Notification::kScanComplete, true));
   EXPECT_EQ(next(), std::pair(Notification::kConnectionComplete, true));
-  ASSERT_EQ(api_->WlanRegisterNotification(handle_, 0, nullptr, nullptr), 0u);
 }
 
 TEST_F(SystemWlanApiTest, HearsOfDevicesAfterTheirCodeWasLoadedAnew) {
-  EventLog<Notification> events;
-  const auto add = [](const Notification& event, void* log) {
-    static_cast<EventLog<Notification>*>(log)->Add(event);
-  };
-  ASSERT_EQ(api_->WlanRegisterNotification(handle_, Notification::kAllSources, add, &events), 0u);
+  Listen();
   kernel_.Reload();
   kernel_.SendEvents();
-  EXPECT_EQ(events.Next().code, Notification::kScanComplete);
-  ASSERT_EQ(api_->WlanRegisterNotification(handle_, 0, nullptr, nullptr), 0u);
+  EXPECT_EQ(events_.Next().code, Notification::kScanComplete);
 }
 
 TEST(BssFactsTest, TellsTheBestProtectionThatIsOffered) {
