@@ -110,7 +110,7 @@ SqliteFunctionResult FindDamage(wstring_view_t path) {
   }
   if (result != SQLITE_OK) return result;
   safe_sqlite3::Statement check;
-  result = check.Prepare(db, "PRAGMA quick_check(1)");
+  result = check.Prepare(db, "PRAGMA integrity_check(1)");
   if (result == SQLITE_OK) result = check.Step();
   if (result != SQLITE_ROW) return result;
   const bool is_sound = check.ColumnText(0) == "ok";

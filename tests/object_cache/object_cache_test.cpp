@@ -289,6 +289,23 @@ TEST_F(CacheTest, StartsAnewWhenTheFileIsOfNoUse) {
   }
 }
 
+// Or it would grow for good: the record can't be deleted.
+TEST_F(CacheTest, StartsAnewWhenTheIndexLacksARecord) {
+  settings_.recordsLimit = 1;
+  ASSERT_EQ(Open(), sOk);
+  Set("old", "v");
+  cache_.reset();
+  const std::string name = fs::relative(file_, folder_.path());
+  std::string bytes = folder_.Read(name);
+  folder_.Write(name, bytes.replace(bytes.rfind("old"), 3, "odd"));
+  ASSERT_EQ(Open(), sOk);
+  Set("new", "v");
+  timer_->Fire();
+  std::uint64_t count = 0;
+  EXPECT_EQ(cache_->GetCount(&count), sOk);
+  EXPECT_LE(count, 1u);
+}
+
 TEST_F(CacheTest, DoesNotRepairUnderAnotherProcess) {
   ASSERT_EQ(Open(), sOk);
   std::optional<ForeignConnection> other(std::in_place, file_, "drop table Data;");
