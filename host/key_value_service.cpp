@@ -9,9 +9,14 @@
 namespace oxu::host {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 // The bytes of a database by which SQLite's processes keep each other out.
 constexpr off_t kSqliteLocks = 0x40000000;
 constexpr off_t kSqliteLocksSize = 512;
+
+// So long nobody waits again for a process that has held one of them up.
+constexpr std::chrono::minutes kPause(1);
 
 // 0 when there is no file.
 std::uint64_t FileId(const std::filesystem::path& path) {
@@ -28,6 +33,7 @@ KeyValueService::KeyValueService(ObjectPtr<data_storage::IKeyValueStorageFactory
     : factory_(std::move(factory)), path_(std::move(path)) {}
 
 void KeyValueService::Open() {
+  const auto begin = Clock::now();
   const wstring_t path(WidePath(path_));
   file_id_ = FileId(path_);
   result_t result = factory_->Create(path, storage_.Ref());
@@ -36,6 +42,8 @@ void KeyValueService::Open() {
     result = factory_->Create(path, storage_.Ref());
   }
   file_id_ = Succeeded(result) ? FileId(path_) : 0;
+  const bool has_waited = Clock::now() - begin > std::chrono::seconds(5);
+  if (Failed(result) && has_waited) busy_until_ = Clock::now() + kPause;
 }
 
 // Unless another process has just done so. SQLite's own lock keeps all others from opening the file
@@ -64,7 +72,7 @@ void KeyValueService::SetAside() {
 template <class Operation>
 result_t KeyValueService::Run(Operation operation) {
   // Who came before may have acted for a client, who must not open the file.
-  if (!storage_) Open();
+  if (!storage_ && Clock::now() >= busy_until_) Open();
   if (!storage_) return eNotFound;
   const result_t result = operation(*storage_);
   if (result != eBasesCorrupted) return result;
@@ -75,11 +83,10 @@ result_t KeyValueService::Run(Operation operation) {
 
 template <class Operation>
 result_t KeyValueService::Write(Operation operation) {
-  using Clock = std::chrono::steady_clock;
   if (Clock::now() < busy_until_) return eUnspecified;
   const result_t result = Run(operation);
   if (result == eUnexpected || result == eUnspecified) {
-    busy_until_ = Clock::now() + std::chrono::minutes(1);
+    busy_until_ = Clock::now() + kPause;
   }
   return result;
 }

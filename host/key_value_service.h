@@ -42,7 +42,7 @@ class KeyValueService : public Implements<IKeyValueStorage> {
   std::mutex mutex_;
   ObjectPtr<data_storage::IKeyValueStorage> storage_;  // null while there can be no file
   std::uint64_t file_id_ = 0;
-  std::chrono::steady_clock::time_point busy_until_;             // nothing is written before
+  std::chrono::steady_clock::time_point busy_until_;             // no opening or writing before
   std::map<std::string, std::optional<std::string>> unwritten_;  // without a text: deleted
 };
 

@@ -133,19 +133,24 @@ TEST(KeyValueService, OpensTheFileOnceThatIsPossible) {
   EXPECT_EQ(KeyValues(folder.path()).Get("b"), "2");
 }
 
-// A write waits for ten seconds.
+// A write waits for ten seconds, and so does the first use of the file.
 TEST(KeyValueService, WaitsOnceForAProcessThatLocksTheFile) {
-  const TemporaryFolder folder;
-  KeyValues values(folder.path());
-  values.Set("a", "1");
-  values.Set("b", "1");
-  const ForeignConnection stopped(folder.path() / "services.kvdb", "begin immediate;");
-  values.Set("a", "2");
-  const auto begin = std::chrono::steady_clock::now();
-  EXPECT_EQ(values.Set("a", "3"), sOk);
-  EXPECT_EQ(values.Delete("b"), sOk);
-  EXPECT_EQ(values.Get("a") + values.Get("b"), "3");
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
+  for (const bool is_open : {true, false}) {
+    const TemporaryFolder folder;
+    KeyValues values(folder.path());
+    if (is_open) {
+      values.Set("a", "1");
+      values.Set("b", "1");
+    }
+    const ForeignConnection stopped(folder.path() / "services.kvdb",
+                                    "create table other(a); begin immediate;");
+    values.Set("a", "2");
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(values.Set("a", "3"), sOk);
+    EXPECT_EQ(values.Delete("b"), sOk);
+    EXPECT_EQ(values.Get("a") + values.Get("b") + values.Get("c"), "3");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
+  }
 }
 
 }  // namespace
