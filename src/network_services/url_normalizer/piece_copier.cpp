@@ -46,7 +46,7 @@ PieceCopier::PieceCopier(Piece type, UrlNormalizeOptions options)
       verbatim_(options & option::kVerbatimPieces),
       lower_case_(!verbatim_ && (type == Piece::kScheme || type == Piece::kHost)),
       in_authority_(type >= Piece::kUserName && type <= Piece::kPort),
-      for_people_(!in_authority_ && (options & option::kUnicodeHost)),
+      for_people_(options & option::kUnicodeHost),
       escape_space_(IsPathOrQuery(type) && (options & option::kEscapeSpace)),
       plus_as_space_(escape_space_ || (IsPathOrQuery(type) && (options & option::kPlusAsSpace))),
       escape_quotes_(options & option::kEscapeQuotes) {}

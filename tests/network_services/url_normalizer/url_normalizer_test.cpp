@@ -123,6 +123,7 @@ TEST_F(UrlNormalizerTest, UserFriendlyForm) {
           {"xn--x.test", "xn--x.test"},
           {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"},
           {"h/%E2%80%AEa\u202E?\u200B#\u00AD", "h/%e2%80%aea%e2%80%ae?%e2%80%8b#%c2%ad"},
+          {"http://h:8\u202E0/", "http://h:8%e2%80%ae0/"},
           {"h/%D9%85%DB%8C\u200C%D8%B4%D9%88%D8%AF", "h/می\u200Cشود"},
           {"h/❤\uFE0F", "h/❤\uFE0F"}});
 }
