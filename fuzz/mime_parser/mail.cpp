@@ -75,6 +75,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (!root) return 0;
   ReadProperties(root);
   Set(root, kPropertySubject, u"changed");
+  Set(root, kPropertyTo, oxu::text::ToWideLossy(Get(root, kPropertyTo) + ", a@b"));
   for (const Part& part : PartsOf(root)) {
     ReadProperties(part);
     const std::string name = Get(part, kPropertyName);
@@ -88,6 +89,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const std::string written = source->text();
   CheckResult(root->Flush());
   if (source->text() != written) std::abort();
-  if (const Part again = TryBuild(services, source)) TextsOf(again);
+  if (const Part again = TryBuild(services, source)) {
+    ReadProperties(again);
+    TextsOf(again);
+  }
   return 0;
 }
