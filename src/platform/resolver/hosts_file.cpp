@@ -32,8 +32,11 @@ bool IsLocalhost(std::string_view name) { return ("." + Fold(name)).ends_with(".
 
 std::string_view NameToAskSystemFor(std::string_view name) {
   constexpr std::string_view kLocalhost = "localhost";
+  if (!IsLocalhost(name)) return name;
+  // The system finds no name with a dot at its end in the file.
+  if (name.ends_with('.')) name.remove_suffix(1);
   HostsFile& file = HostsFile::Get();
-  if (!IsLocalhost(name) || !file.Find(name).empty()) return name;
+  if (!file.Find(name).empty()) return name;
   return file.Find(kLocalhost).empty() ? "" : kLocalhost;
 }
 

@@ -73,7 +73,9 @@ TEST(LocalNames, AreThoseOfThisMachineAndOfItsHostsFile) {
       EXPECT_EQ(platform::NameToAskSystemFor(host), asked);
     }
     folder.Write("hosts", "127.0.0.2 localhost\n");
-    EXPECT_EQ(platform::NameToAskSystemFor("a.localhost"), "localhost");
+    for (const char* host : {"a.localhost", "localhost."}) {
+      EXPECT_EQ(platform::NameToAskSystemFor(host), "localhost");
+    }
   }).join();
 }
 
