@@ -618,6 +618,26 @@ TEST_F(KeyValueStorageTest, DataSourcesAskTheHostForTheirFactory) {
   }
 }
 
+// From now on the process can't write what it may only read, as root could.
+bool BecomeOrdinaryOwnerOf(const fs::path& file) {
+  using safe_sqlite3::Connection;
+  Connection::Open(Connection::kInMemory, SQLITE_OPEN_READWRITE);  // loads SQLite as who we are
+  constexpr uid_t kNobody = 65534;
+  return geteuid() != 0 || (chown(file.parent_path().c_str(), kNobody, kNobody) == 0 &&
+                            chown(file.c_str(), kNobody, kNobody) == 0 && setuid(kNobody) == 0);
+}
+
+TEST_F(KeyValueStorageTest, DeletesNoFileInUseThatItMayOnlyRead) {
+  Set(Open(), "k", "v");
+  const ForeignConnection user(file_, "select * from storage;");
+  const ChildProcess reader([&](auto answer) {
+    if (!BecomeOrdinaryOwnerOf(file_)) answer(-1);
+    fs::permissions(file_, fs::perms::owner_read);
+    answer(files_->Delete(Path()));
+  });
+  EXPECT_EQ(reader.result(), eSharingViolation);
+}
+
 // The connections of a process share a file's locks, and those for writing need the right to write.
 TEST(SqliteConnectionTest, WritesAFileThatAnotherOneCouldOnlyReadWhenItWasOpened) {
   using safe_sqlite3::Connection;
@@ -625,12 +645,7 @@ TEST(SqliteConnectionTest, WritesAFileThatAnotherOneCouldOnlyReadWhenItWasOpened
   const fs::path file = folder.path() / "t.db";
   Sql(file, "create table t(a);");
   ChildProcess user([&](auto answer) {
-    Connection::Open(Connection::kInMemory, SQLITE_OPEN_READWRITE);  // loads SQLite as who we are
-    constexpr uid_t kNobody = 65534;
-    if (geteuid() == 0 && (chown(folder.path().c_str(), kNobody, kNobody) != 0 ||
-                           chown(file.c_str(), kNobody, kNobody) != 0 || setuid(kNobody) != 0)) {
-      answer(-1);
-    }
+    if (!BecomeOrdinaryOwnerOf(file)) answer(-1);
     fs::permissions(file, fs::perms::owner_read);
     const auto reader = Connection::Open(file.u16string(), SQLITE_OPEN_READONLY);
     if (reader->Execute("select * from t") != SQLITE_OK) answer(-2);
