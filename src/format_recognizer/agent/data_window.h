@@ -19,7 +19,7 @@ class DataWindow {
   // `beyond_end` is the answer to a read that the data can't serve.
   DataWindow(Bytes data, oxu::result_t beyond_end) : data_(data), beyond_end_(beyond_end) {}
   // So it is here, also for a stream that fails, for a read of more than `capacity` bytes, and once
-  // about twice the stream's size has been read: a sound one is read once at most, but others can
+  // about twice the stream's size has been read: a sound one is read about once, but others can
   // lead anywhere, time and again.
   DataWindow(oxu::IIO& io, std::uint64_t capacity, oxu::result_t beyond_end = oxu::eNotMatched);
 
