@@ -2,10 +2,12 @@
 #include <dlfcn.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
@@ -49,6 +51,28 @@ TEST(Clock, ZoneOffsetFollowsTheRulesOfTheDay) {
   EXPECT_FALSE(LocalZoneOffset(kJuly).daylight);
   former ? setenv("TZ", saved.c_str(), 1) : unsetenv("TZ");
   tzset();
+}
+
+TEST(Clock, AForkedProcessCanReadTheZone) {
+  std::atomic<bool> ends = false;
+  Thread thread;
+  const auto read_on = [&] {
+    while (!ends) ReadTimeZone();
+  };
+  ASSERT_EQ(thread.Start(read_on), kNoError);
+  int status = 0;
+  for (int i = 0; i < 100 && status == 0; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      ReadTimeZone();
+      _exit(0);
+    }
+    waitpid(child, &status, 0);
+  }
+  ends = true;
+  thread.Join();
+  EXPECT_EQ(status, 0);
 }
 
 TEST(ControlGroup, LimitsTheMemoryOfThoseBelowIt) {

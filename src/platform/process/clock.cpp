@@ -1,5 +1,7 @@
 #include "platform/process/clock.h"
 
+#include <pthread.h>
+
 #include <ctime>
 #include <mutex>
 
@@ -7,6 +9,8 @@ namespace oxu::platform {
 namespace {
 
 constexpr std::uint64_t kSecondsFrom1601To1970 = 11'644'473'600;
+
+constinit std::mutex reading_zone;
 
 std::uint64_t Ticks(clockid_t clock, std::uint64_t seconds_before) {
   timespec now{};
@@ -24,9 +28,12 @@ std::uint64_t MonotonicTicks() { return Ticks(CLOCK_MONOTONIC, 0); }
 std::uint64_t UptimeTicks() { return Ticks(CLOCK_BOOTTIME, 0); }
 
 void ReadTimeZone() {
-  // The C library locks this by itself, but not so that the thread sanitizer sees it.
-  static constinit std::mutex reading;
-  const std::lock_guard guard(reading);
+  // The C library locks this by itself, but leaves its lock taken in a process that is forked
+  // meanwhile. So no process is.
+  static const int registered = pthread_atfork(
+      [] { reading_zone.lock(); }, [] { reading_zone.unlock(); }, [] { reading_zone.unlock(); });
+  (void)registered;
+  const std::lock_guard guard(reading_zone);
   tzset();
 }
 
