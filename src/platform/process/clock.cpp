@@ -10,7 +10,9 @@ namespace {
 
 constexpr std::uint64_t kSecondsFrom1601To1970 = 11'644'473'600;
 
-constinit std::mutex reading_zone;
+// The C library locks its zone by itself, but leaves that lock taken in a process that is forked
+// meanwhile. So none is.
+constinit std::mutex zone_in_use;
 
 std::uint64_t Ticks(clockid_t clock, std::uint64_t seconds_before) {
   timespec now{};
@@ -28,12 +30,10 @@ std::uint64_t MonotonicTicks() { return Ticks(CLOCK_MONOTONIC, 0); }
 std::uint64_t UptimeTicks() { return Ticks(CLOCK_BOOTTIME, 0); }
 
 void ReadTimeZone() {
-  // The C library locks this by itself, but leaves its lock taken in a process that is forked
-  // meanwhile. So no process is.
   static const int registered = pthread_atfork(
-      [] { reading_zone.lock(); }, [] { reading_zone.unlock(); }, [] { reading_zone.unlock(); });
+      [] { zone_in_use.lock(); }, [] { zone_in_use.unlock(); }, [] { zone_in_use.unlock(); });
   (void)registered;
-  const std::lock_guard guard(reading_zone);
+  const std::lock_guard guard(zone_in_use);
   tzset();
 }
 
@@ -42,6 +42,7 @@ ZoneOffset LocalZoneOffset(std::int64_t unix_seconds) {
   (void)zone_read;
   const time_t moment = unix_seconds;
   tm local{};
+  const std::lock_guard guard(zone_in_use);
   if (!localtime_r(&moment, &local)) return {};
   return {static_cast<std::int32_t>(local.tm_gmtoff), local.tm_isdst > 0};
 }
