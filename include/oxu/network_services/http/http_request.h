@@ -3,6 +3,10 @@
 // A request that was started completes exactly once, on a thread of the module, whatever races with
 // it. A callback may cancel, start other requests and release any object of the client; it must not
 // wait for its own request. An answer is a success whatever its status: 404 comes with sOk.
+//
+// What meets the end of its connection before any answer is sent again. Not so a POST that the
+// server may have read: it fails with eUnexpectedNetworkError, whether it was carried out or
+// dropped, as Apache does with some when it restarts.
 #pragma once
 
 #include <cstdint>
