@@ -102,6 +102,7 @@ struct TcpSocket::State {
   Socket socket{io->GetIoContext()};
   std::optional<asio::ssl::context> context = {};
   std::optional<asio::ssl::stream<Socket&>> tls = {};
+  bool has_lost_bytes = false;  // at the last look
 
   std::mutex mutex = {};  // for the rest
   ConnectionKey key = {};
@@ -267,7 +268,13 @@ bool TcpSocket::IsQuiet() {
   return error == asio::error::would_block;
 }
 
-bool TcpSocket::HasLostBytes() { return platform::HasLostBytes(state_->socket.native_handle()); }
+bool TcpSocket::HasLostBytes() {
+  State& state = *state_;
+  if (state.socket.is_open()) {
+    state.has_lost_bytes = platform::HasLostBytes(state.socket.native_handle());
+  }
+  return state.has_lost_bytes;
+}
 
 // Always in a turn of its own: the token may stop before the operation has begun, and a connect
 // would then open the socket anew.
@@ -302,6 +309,7 @@ void TcpSocket::CloseNow() {
     return;
   }
   Trace(state.tracer, kTraceInfo) << "Close " << state.socket.native_handle();
+  HasLostBytes();  // which nobody can tell afterwards
   error_code ignored;
   state.socket.shutdown(asio::socket_base::shutdown_both, ignored);
   state.socket.close(ignored);

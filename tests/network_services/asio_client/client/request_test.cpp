@@ -146,12 +146,15 @@ TEST_F(RequestTest, SendsAPostAgainOnlyWhenAKeptConnectionEndsBeforeItIsRead) {
   for (const bool reads : {false, true}) {
     ScriptedServer server([&](Peer& peer) {
       if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
-      peer.ReadRequest();
+      reads ? void(peer.ReadRequest()) : void(peer.ReadHead());
       if (!reads) peer.Reset();  // as the system does for what a server leaves unread
     });
-    ASSERT_EQ(Fetch(server.Url()).status, 200);
-    EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).result,
-              reads ? eUnexpectedNetworkError : sOk);
+    for (const std::size_t size : {0, 3, 300'000, 900'000}) {
+      ASSERT_EQ(Fetch(server.Url()).status, 200);
+      RequestSettings post = Put(server.Url(), std::string(size, 'a'));
+      post.method = RequestType::kPost;
+      EXPECT_EQ(Fetch(post).result, reads ? eUnexpectedNetworkError : sOk) << size;
+    }
   }
 }
 
