@@ -65,10 +65,21 @@ int HolderOf(int file) {
   return holder;
 }
 
+// A file that may only be read takes no write lock. Whoever asks for one still learns whether
+// others use the file.
+int LockByProcess(int file, int command, struct flock* lock) {
+  if (fcntl(file, command, lock) == 0) return 0;
+  if (errno != EBADF) return -1;
+  struct flock other {};
+  other.l_type = F_WRLCK;
+  errno = fcntl(file, F_GETLK, &other) == 0 && other.l_type != F_UNLCK ? EAGAIN : EBADF;
+  return -1;
+}
+
 int Lock(int file, int command, struct flock* lock) {
   const int holder = is_inherited ? kFailed : HolderOf(file);
   if (holder == kFailed) return -1;
-  if (holder == kNone) return fcntl(file, command, lock);
+  if (holder == kNone) return LockByProcess(file, command, lock);
   lock->l_pid = 0;
   return fcntl(holder, command == F_SETLK ? F_OFD_SETLK : F_OFD_GETLK, lock);
 }

@@ -170,10 +170,8 @@ bool DatabaseClaim::LockOutOthers() {
 
 bool DatabaseClaim::Lock() const {
   for (const int level : {SQLITE_LOCK_SHARED, SQLITE_LOCK_RESERVED, SQLITE_LOCK_EXCLUSIVE}) {
-    const int result = locked_->pMethods->xLock(locked_, level);
-    if (result == SQLITE_OK) continue;
-    // A read-only file takes no write lock. Who has it open has the index of its log.
-    return result != SQLITE_BUSY && filesystem::IsExists(WithSuffix(path_, kShmSuffix)) == sFalse;
+    // A read-only file takes no write lock, but others are still found.
+    if (locked_->pMethods->xLock(locked_, level) == SQLITE_BUSY) return false;
   }
   return true;
 }

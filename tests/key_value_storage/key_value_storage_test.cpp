@@ -627,15 +627,20 @@ bool BecomeOrdinaryOwnerOf(const fs::path& file) {
                             chown(file.c_str(), kNobody, kNobody) == 0 && setuid(kNobody) == 0);
 }
 
-TEST_F(KeyValueStorageTest, DeletesNoFileInUseThatItMayOnlyRead) {
+TEST_F(KeyValueStorageTest, FindsOthersThatUseAFileWhichItMayOnlyRead) {
   Set(Open(), "k", "v");
-  const ForeignConnection user(file_, "select * from storage;");
-  const ChildProcess reader([&](auto answer) {
-    if (!BecomeOrdinaryOwnerOf(file_)) answer(-1);
-    fs::permissions(file_, fs::perms::owner_read);
-    answer(files_->Delete(Path()));
-  });
-  EXPECT_EQ(reader.result(), eSharingViolation);
+  std::optional<ForeignConnection> user(std::in_place, file_, "select * from storage;");
+  for (const bool is_used : {true, false}) {
+    if (!is_used) user.reset();
+    const ChildProcess reader([&](auto answer) {
+      if (!BecomeOrdinaryOwnerOf(file_)) answer(-1);
+      fs::permissions(file_, fs::perms::owner_read);
+      bool read_only = false;
+      files_->GetReadOnlyMode(Path(), &read_only);  // may leave the index of a log
+      answer(files_->Delete(Path()));
+    });
+    EXPECT_EQ(reader.result(), is_used ? eSharingViolation : sOk);
+  }
 }
 
 // The connections of a process share a file's locks, and those for writing need the right to write.
