@@ -1,5 +1,6 @@
 // The services of the system that take no more than a case or two each.
 #include <dlfcn.h>
+#include <pthread.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -52,6 +53,13 @@ TEST(Clock, ZoneOffsetFollowsTheRulesOfTheDay) {
   former ? setenv("TZ", saved.c_str(), 1) : unsetenv("TZ");
   tzset();
 }
+
+// A host's own handler, from before the zone is used first.
+[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] {
+  alarm(10);
+  ReadTimeZone();
+  alarm(0);
+});
 
 TEST(Clock, AForkedProcessCanReadTheZone) {
   std::atomic<bool> ends = false;

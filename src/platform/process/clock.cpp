@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include <atomic>
 #include <ctime>
 #include <mutex>
 
@@ -11,8 +12,28 @@ namespace {
 constexpr std::uint64_t kSecondsFrom1601To1970 = 11'644'473'600;
 
 // The C library locks its zone by itself, but leaves that lock taken in a process that is forked
-// meanwhile. So none is.
+// meanwhile. So none is. The forking thread can use the zone all the same: other fork handlers may
+// write to a trace.
 constinit std::mutex zone_in_use;
+constinit thread_local bool is_forking = false;
+
+void EndFork() {
+  is_forking = false;
+  zone_in_use.unlock();
+}
+
+std::unique_lock<std::mutex> UseZone() {
+  // A static that is made here would stay half made in a process that is forked meanwhile.
+  static constinit std::atomic<bool> registered = false;
+  if (!registered && !registered.exchange(true)) {
+    const auto begin = [] {
+      zone_in_use.lock();
+      is_forking = true;
+    };
+    pthread_atfork(begin, EndFork, EndFork);
+  }
+  return is_forking ? std::unique_lock<std::mutex>() : std::unique_lock(zone_in_use);
+}
 
 std::uint64_t Ticks(clockid_t clock, std::uint64_t seconds_before) {
   timespec now{};
@@ -30,19 +51,15 @@ std::uint64_t MonotonicTicks() { return Ticks(CLOCK_MONOTONIC, 0); }
 std::uint64_t UptimeTicks() { return Ticks(CLOCK_BOOTTIME, 0); }
 
 void ReadTimeZone() {
-  static const int registered = pthread_atfork(
-      [] { zone_in_use.lock(); }, [] { zone_in_use.unlock(); }, [] { zone_in_use.unlock(); });
-  (void)registered;
-  const std::lock_guard guard(zone_in_use);
+  const auto use = UseZone();
   tzset();
 }
 
+// At first localtime_r reads the zone by itself.
 ZoneOffset LocalZoneOffset(std::int64_t unix_seconds) {
-  static const bool zone_read = (ReadTimeZone(), true);  // localtime_r alone need not read it
-  (void)zone_read;
   const time_t moment = unix_seconds;
   tm local{};
-  const std::lock_guard guard(zone_in_use);
+  const auto use = UseZone();
   if (!localtime_r(&moment, &local)) return {};
   return {static_cast<std::int32_t>(local.tm_gmtoff), local.tm_isdst > 0};
 }
