@@ -46,7 +46,7 @@ struct RevocationRequestSettings {
 };
 
 // One of the two is called, once, without a lock and on any thread: maybe before the check's start
-// has returned. It may release the checker; it must not wait for its own check.
+// has returned. It may release the checker; it must not wait for a check.
 struct IRevocationCheckCallback : oxu::Interface<0xE79832EC> {
   virtual oxu::result_t CertificateChecked(CertificateStatus status) = 0;
   virtual oxu::result_t CheckFailed(oxu::result_t result) = 0;

@@ -316,8 +316,12 @@ void RequestContext::Finish(result_t result) {
   const ModuleThreadScope module_thread;
   Guarded(tracer_, nullptr, [&] { errors_.Deliver(untagged_tracer_, this); });
   Answer(result);
-  answered_.Wait(platform::kForever);  // a Cancel may still be calling
   requester_.reset();
+  EndPart();
+}
+
+void RequestContext::EndPart() {
+  if (--parts_left_ != 0) return;
   Trace(facade_tracer_, kTraceInfo) << "UnregisterRequest " << this;
   registry_->Remove(ObjectPtr(this));
   Trace(tracer_, kTraceInfo) << " end of work has been set";
@@ -343,6 +347,7 @@ void RequestContext::Answer(result_t result) {
   });
   callback.reset();
   answered_.Set();
+  EndPart();
 }
 
 }  // namespace network_services::certificate_revocation_checker

@@ -5,6 +5,7 @@
 // brings the outcome; so only one thread at a time has it, and its state needs no lock.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <optional>
 
@@ -81,6 +82,8 @@ class RequestContext : public Implements<IAsyncRequest, http_client::IExtendedRe
   void Finish(result_t result);
   // The first time counts: the caller may have cancelled.
   void Answer(result_t result);
+  // The check has ended with both, the walk and the callback, in whatever order.
+  void EndPart();
 
   const UrlList& ocsp_urls() const { return chain_.ocsp_urls(state_.m_currentCertId); }
   const UrlList& crl_urls() const { return chain_.crl_urls(state_.m_currentCertId); }
@@ -96,6 +99,7 @@ class RequestContext : public Implements<IAsyncRequest, http_client::IExtendedRe
   const datetime_t time_;
   platform::Event answered_{platform::Event::kManualReset};
   platform::Event ended_{platform::Event::kManualReset};
+  std::atomic<int> parts_left_{2};
 
   // The walk's.
   ObjectPtr<ICertStatusRequester> requester_;

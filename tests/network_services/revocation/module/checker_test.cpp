@@ -554,6 +554,31 @@ TEST_P(RevocationChecker, IsGoneOnlyWhenTheCallbackOfACancelledCheckHasReturned)
   EXPECT_TRUE(outcome->has_come());
 }
 
+TEST_P(RevocationChecker, HoldsUpNobodyWhileACancelledCheckIsCallingBack) {
+  if (GetParam()) GTEST_SKIP() << "It calls back on the thread that downloads";
+  const TestCertificate leaf = Issue({}, {"/crl"});
+  std::promise<void> called;
+  ScriptedServer slow([&, call = called.get_future().share()](auto& peer) {
+    peer.ReadRequest();
+    call.wait();
+    peer.Send(CrlReply(MakeCrl(issuer_)));
+  });
+  settings_.proxySettings.emplace();
+  settings_.proxySettings->proxyHost = u"127.0.0.1";
+  settings_.proxySettings->proxyPort = slow.port();
+  const auto checker = MakeChecker();
+  const auto other = MakeObject<CheckOutcome>();
+  const auto cancelled = MakeObject<CheckOutcome>([&] {
+    called.set_value();
+    EXPECT_EQ(other->Wait(), kGood);
+  });
+  const auto request = Start(*checker, leaf, cancelled.get(), {});
+  slow.Requests(1);
+  Start(*checker, leaf, other.get(), {});
+  request->Cancel();
+  EXPECT_EQ(cancelled->Wait(), eCancelled);
+}
+
 TEST_P(RevocationChecker, AsksNoSilentResponderAgainWhileItsCachedAnswerWillDo) {
   const TestCertificate leaf = Issue({"/o"});
   Reply("/o", OcspReply(MakeOcspAnswer(leaf), "Cache-Control: max-age=1\r\n"));
