@@ -50,10 +50,12 @@ void TakeRightsOf(const std::filesystem::path& former, IIO* file) {
   constexpr char kAccessList[] = "system.posix_acl_access";
   struct stat status;
   std::string list(XATTR_SIZE_MAX, '\0');
-  const int opened = open(former.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  // So it needs no right to read, and disturbs nobody who has a lease on the file.
+  const int opened = open(former.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
   const bool is_own =
       fstat(opened, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid();
-  const ssize_t size = fgetxattr(opened, kAccessList, list.data(), list.size());
+  const std::string same = "/proc/self/fd/" + std::to_string(opened);
+  const ssize_t size = getxattr(same.c_str(), kAccessList, list.data(), list.size());
   close(opened);
   if (!is_own) return;
 

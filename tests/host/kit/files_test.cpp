@@ -1,5 +1,6 @@
 #include <oxu/host/files.h>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -99,7 +100,10 @@ TEST_F(FilesTest, ANewFileKeepsTheRightsOfTheUsersOwnFormerOneOnly) {
   if (is_root) {
     ASSERT_EQ(chown(path.c_str(), 0, kOther), 0);
   }
+  const int leased = open(path.c_str(), O_RDWR | O_CLOEXEC);  // as file servers do
+  fcntl(leased, F_SETLEASE, F_WRLCK);
   Save(path, "shared");
+  close(leased);
   EXPECT_EQ(StatusOf(path).st_mode & 0777, 0664u);
   if (!is_root) return;
   EXPECT_EQ(StatusOf(path).st_gid, kOther);
