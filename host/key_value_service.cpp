@@ -88,6 +88,7 @@ result_t KeyValueService::Write(Operation operation) {
   if (result == eUnexpected || result == eUnspecified) {
     busy_until_ = Clock::now() + kPause;
   }
+  if (!storage_ && Clock::now() < busy_until_) return eUnspecified;  // nobody has looked
   return result;
 }
 

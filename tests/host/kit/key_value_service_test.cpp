@@ -144,7 +144,7 @@ TEST(KeyValueService, WaitsOnceForAProcessThatLocksTheFile) {
     }
     const ForeignConnection stopped(folder.path() / "services.kvdb",
                                     "create table other(a); begin immediate;");
-    values.Set("a", "2");
+    EXPECT_EQ(values.Delete("c"), sOk) << "it may be there";
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ(values.Set("a", "3"), sOk);
     EXPECT_EQ(values.Delete("b"), sOk);
