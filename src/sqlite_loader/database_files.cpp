@@ -169,11 +169,10 @@ bool DatabaseClaim::LockOutOthers() {
 }
 
 bool DatabaseClaim::Lock() const {
-  for (const int level : {SQLITE_LOCK_SHARED, SQLITE_LOCK_RESERVED, SQLITE_LOCK_EXCLUSIVE}) {
-    // A read-only file takes no write lock, but others are still found.
-    if (locked_->pMethods->xLock(locked_, level) == SQLITE_BUSY) return false;
-  }
-  return true;
+  const auto lock = [this](int level) { return locked_->pMethods->xLock(locked_, level); };
+  // A read-only file takes no write lock, but others are still found.
+  return lock(SQLITE_LOCK_SHARED) == SQLITE_OK && lock(SQLITE_LOCK_RESERVED) != SQLITE_BUSY &&
+         lock(SQLITE_LOCK_EXCLUSIVE) != SQLITE_BUSY;
 }
 
 result_t DatabaseClaim::FoldLog() {

@@ -1,5 +1,7 @@
 #include <oxu/key_value_storage/key_value_storage.h>
 
+#include <sys/resource.h>
+
 #include <future>
 #include <optional>
 #include <thread>
@@ -641,6 +643,23 @@ TEST_F(KeyValueStorageTest, FindsOthersThatUseAFileWhichItMayOnlyRead) {
     });
     EXPECT_EQ(reader.result(), is_used ? eSharingViolation : sOk);
   }
+}
+
+TEST_F(KeyValueStorageTest, DeletesNoFileInUseForWantOfDescriptors) {
+  Set(Open(), "k", "v");
+  const ForeignConnection user(file_, "select * from storage;");
+  const ChildProcess poor([&](auto answer) {
+    files_->Delete(Path());  // loads SQLite
+    const int next = dup(0);
+    close(next);
+    for (int more = 0; more < 6; ++more) {
+      const rlimit limit{.rlim_cur = static_cast<rlim_t>(next + more), .rlim_max = 1024};
+      setrlimit(RLIMIT_NOFILE, &limit);
+      files_->Delete(Path());
+    }
+    answer(exists(file_));
+  });
+  EXPECT_TRUE(poor.result());
 }
 
 // The connections of a process share a file's locks, and those for writing need the right to write.
