@@ -62,29 +62,26 @@ inline std::string NameOf(const Storage& node) {
   return NameFrom([&](char* buffer, std::uint32_t* size) { return node->GetName(buffer, size); });
 }
 
-// The names of all children, or of all values, with a blank after each.
-inline std::string NodeNames(const Storage& node) {
+template <class Count, class Name>
+std::string AllNames(const Storage& node, Count get_count, Name get_name) {
   std::uint32_t count = 0;
-  EXPECT_EQ(node->GetNodesCount(&count), oxu::sOk);
+  EXPECT_EQ((node.get()->*get_count)(&count), oxu::sOk);
   std::string names;
   for (std::uint32_t index = 0; index < count; ++index) {
-    names += NameFrom(
-        [&](char* buffer, std::uint32_t* size) { return node->GetNodeName(index, buffer, size); });
+    names += NameFrom([&](char* buffer, std::uint32_t* size) {
+      return (node.get()->*get_name)(index, buffer, size);
+    });
     names += ' ';
   }
   return names;
 }
 
+// The names of all children, or of all values, with a blank after each.
+inline std::string NodeNames(const Storage& node) {
+  return AllNames(node, &oxu::IStorage::GetNodesCount, &oxu::IStorage::GetNodeName);
+}
 inline std::string ValueNames(const Storage& node) {
-  std::uint32_t count = 0;
-  EXPECT_EQ(node->GetValuesCount(&count), oxu::sOk);
-  std::string names;
-  for (std::uint32_t index = 0; index < count; ++index) {
-    names += NameFrom(
-        [&](char* buffer, std::uint32_t* size) { return node->GetValueName(index, buffer, size); });
-    names += ' ';
-  }
-  return names;
+  return AllNames(node, &oxu::IStorage::GetValuesCount, &oxu::IStorage::GetValueName);
 }
 
 // Removes a node while a second object stands for its parent.

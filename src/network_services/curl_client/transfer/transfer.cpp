@@ -43,8 +43,8 @@ constexpr std::size_t kPieceSize = CURL_MAX_WRITE_SIZE;
 // Of codings on top of each other. More would only fill the memory.
 constexpr std::size_t kMostCodings = 5;
 
-// A server that ends a kept connection within this time after a request has left was about to do
-// so, and hasn't looked at it.
+// A server can work on a request and leave its body unread, but hardly end the connection within
+// this time after the request has left.
 constexpr std::chrono::milliseconds kAtOnce{1000};
 
 // What libcurl ends with when the connection goes while it is in use: over HTTP/2 with

@@ -146,8 +146,9 @@ TEST_F(RequestTest, SendsAPostAgainOnlyWhenAKeptConnectionEndsBeforeItIsRead) {
   for (const bool reads : {false, true}) {
     ScriptedServer server([&](Peer& peer) {
       if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
-      reads ? void(peer.ReadRequest()) : void(peer.ReadHead());
-      if (!reads) peer.Reset();  // as the system does for what a server leaves unread
+      if (reads) return void(peer.ReadRequest());
+      peer.ReadHead();
+      peer.Reset();  // as the system does for what a server leaves unread
     });
     for (const std::size_t size : {0, 3, 300'000, 900'000}) {
       ASSERT_EQ(Fetch(server.Url()).status, 200);
