@@ -31,11 +31,12 @@ bool IsReadable(int socket) {
   return poll(&state, 1, 0) == 1;
 }
 
-bool HasLostBytes(int socket) {
+PeerSigns GetPeerSigns(int socket) {
   tcp_info info{};
   socklen_t size = sizeof info;
-  return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
-         (info.tcpi_state == TCP_CLOSE || info.tcpi_unacked != 0);
+  getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
+  return {info.tcpi_state == TCP_CLOSE || info.tcpi_unacked != 0,
+          std::chrono::steady_clock::now() - std::chrono::milliseconds(info.tcpi_last_data_recv)};
 }
 
 void Acknowledge(int socket) {

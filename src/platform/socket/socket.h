@@ -1,6 +1,7 @@
 // Sockets that a library uses as it likes, but that we open and close for it.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 
 namespace oxu::platform {
@@ -17,9 +18,15 @@ std::uint16_t GetLocalPort(int socket);
 // Whether a read would not wait, be it for the end of the stream.
 bool IsReadable(int socket);
 
-// Of a connection that its peer has ended: whether that was before the peer's program had read all
-// that was sent. Its system then refuses the rest, or hasn't confirmed it.
-bool HasLostBytes(int socket);
+// What a TCP connection tells of its peer, until it is closed.
+struct PeerSigns {
+  // Of a peer that has ended the connection: whether that was before its program had read all that
+  // was sent. Its system then refuses the rest, or hasn't confirmed it.
+  bool has_lost_bytes;
+  std::chrono::steady_clock::time_point last_heard;  // when something came to be read
+};
+PeerSigns GetPeerSigns(int socket);
+inline bool HasLostBytes(int socket) { return GetPeerSigns(socket).has_lost_bytes; }
 
 // Confirms now what has been received, which the system would put off for up to 40 ms.
 void Acknowledge(int socket);
