@@ -65,23 +65,22 @@ int HolderOf(int file) {
   return holder;
 }
 
-// A file that may only be read takes no write lock. Whoever asks for one still learns whether
-// others use the file.
-int LockByProcess(int file, int command, struct flock* lock) {
-  if (fcntl(file, command, lock) == 0) return 0;
-  if (errno != EBADF) return -1;
+// What is open only for reading takes no write lock, as with POSIX locks: SQLite tells by that who
+// may clean up. Whoever asks for one still learns whether others use the file.
+int Lock(int file, int command, struct flock* lock) {
+  int holder = is_inherited ? kFailed : HolderOf(file);
+  if (holder == kFailed) return -1;
+  int set = F_OFD_SETLK, get = F_OFD_GETLK;
+  if (holder == kNone) holder = file, set = F_SETLK, get = F_GETLK;
+  lock->l_pid = 0;
+  if (command == F_GETLK) return fcntl(holder, get, lock);
+  if (lock->l_type != F_WRLCK || (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY) {
+    return fcntl(holder, set, lock);
+  }
   struct flock other {};
   other.l_type = F_WRLCK;
-  errno = fcntl(file, F_GETLK, &other) == 0 && other.l_type != F_UNLCK ? EAGAIN : EBADF;
+  errno = fcntl(holder, get, &other) == 0 && other.l_type != F_UNLCK ? EAGAIN : EBADF;
   return -1;
-}
-
-int Lock(int file, int command, struct flock* lock) {
-  const int holder = is_inherited ? kFailed : HolderOf(file);
-  if (holder == kFailed) return -1;
-  if (holder == kNone) return LockByProcess(file, command, lock);
-  lock->l_pid = 0;
-  return fcntl(holder, command == F_SETLK ? F_OFD_SETLK : F_OFD_GETLK, lock);
 }
 
 int Fcntl(int file, int command, ...) {

@@ -534,7 +534,10 @@ TEST_F(KeyValueStorageTest, DeletesOnlyFilesThatNobodyHasOpen) {
   fs::create_symlink(file_, folder_.path() / "link");
   EXPECT_EQ(files_->Delete(Path("link")), eSharingViolation);
   fs::remove(folder_.path() / "link");
+  EXPECT_EQ(storage->Compact(), sOk);
   storage.reset();
+  bool read_only = false;
+  EXPECT_EQ(files_->GetReadOnlyMode(Path(), &read_only), sOk);
   EXPECT_TRUE(fs::exists(file_.string() + "-wal"));
   EXPECT_EQ(files_->Delete(Path()), sOk);
   EXPECT_TRUE(fs::is_empty(folder_.path()));
