@@ -34,6 +34,7 @@ result_t CertRevokeFacadeIndex<List>::AddIndex(const Item& item, const StoreActi
                                                const DeleteAction& remove) {
   return Guarded(services_.tracer, kTag, [&] {
     const CriticalSectionGuard guard(section_);
+    ReadDataFromStorage();
     List list = list_;
     auto& items = list.ids;
     const DeleteAction remove_others = [&](const Item& other) {
@@ -70,9 +71,13 @@ result_t CertRevokeFacadeIndex<List>::AddIndex(const Item& item, const StoreActi
 }
 
 template <class List>
-result_t CertRevokeFacadeIndex<List>::FindIndex(const Id& id, Item* item) const {
+result_t CertRevokeFacadeIndex<List>::FindIndex(const Id& id, Item* item) {
   const CriticalSectionGuard guard(section_);
-  const auto found = std::ranges::find(list_.ids, id, &Item::id);
+  auto found = std::ranges::find(list_.ids, id, &Item::id);
+  if (found == list_.ids.end()) {
+    ReadDataFromStorage();
+    found = std::ranges::find(list_.ids, id, &Item::id);
+  }
   if (found == list_.ids.end()) return eNotFound;
   *item = *found;
   return sOk;
@@ -83,6 +88,7 @@ result_t CertRevokeFacadeIndex<List>::DeleteIndex(const Id& id, const DeleteActi
   return Guarded(services_.tracer, kTag, [&] {
     const Stopwatch watch;
     const CriticalSectionGuard guard(section_);
+    ReadDataFromStorage();
     const auto found = std::ranges::find(list_.ids, id, &Item::id);
     if (found == list_.ids.end()) return;
     List list = list_;
@@ -100,6 +106,7 @@ result_t CertRevokeFacadeIndex<List>::UpdateIndex(
     optional_t<std::uint32_t> max_age) requires std::same_as<List, CRLIndex> {
   return Guarded(services_.tracer, kTag, [&] {
     const CriticalSectionGuard guard(section_);
+    ReadDataFromStorage();
     List list = list_;
     bool matched = false;
     for (Item& item : list.ids) {

@@ -19,7 +19,8 @@ struct IndexServices {
 };
 
 // `List` is CRLIndex or OCSPIndex. Operations are serialised, together with the actions that they
-// run. One that fails leaves the list as it was; data that it has deleted stays deleted.
+// run. One that fails leaves the list as it was; data that it has deleted stays deleted. Other
+// processes change the stored list too: so each change begins with that, as does a search in vain.
 template <class List>
 class CertRevokeFacadeIndex {
  public:
@@ -37,7 +38,7 @@ class CertRevokeFacadeIndex {
   // Replaces items of the same id, whose data `store` must overwrite: a reader never misses it. A
   // full list first loses the item that expires first.
   result_t AddIndex(const Item& item, const StoreAction& store, const DeleteAction& remove);
-  result_t FindIndex(const Id& id, Item* item) const;
+  result_t FindIndex(const Id& id, Item* item);
 
   // These succeed also when there is no such item.
   result_t DeleteIndex(const Id& id, const DeleteAction& remove);
@@ -52,7 +53,7 @@ class CertRevokeFacadeIndex {
   const IndexServices services_;
   const std::string_view key_;
   const std::size_t limit_;
-  mutable platform::CriticalSection section_;
+  platform::CriticalSection section_;
   List list_;  // from the latest expiry to the earliest
 };
 

@@ -5,6 +5,7 @@
 
 #include "oxu/runtime/file/attributes.h"
 #include "oxu/runtime/io/file_io.h"
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_services::certificate_revocation_checker {
@@ -12,18 +13,6 @@ namespace {
 
 // Whoever names no next update may have news at any time.
 constexpr std::uint32_t kUndatedIsFreshSeconds = 12 * 3600;
-
-// How a list is kept in memory.
-std::string_view KeyOf(wstring_view_t path) {
-  return {reinterpret_cast<const char*>(path.data()), path.size() * sizeof(char16_t)};
-}
-
-void Keep(Memo& memo, wstring_view_t path, const filesystem::FileAttributesData& file,
-          const std::shared_ptr<Crl>& crl) {
-  memo.crls.Add(KeyOf(path),
-                std::make_shared<StoredCrl>(StoredCrl{crl, file.size, file.last_write_time}),
-                file.size);
-}
 
 }  // namespace
 
@@ -71,7 +60,7 @@ AcceptedStatus CertRevokeHelpers::StoreCertificateStatus(oxu::byte_range_t body,
                                                          const Verification& verification,
                                                          const OcspAnswer& answer,
                                                          const Freshness& freshness) const {
-  const std::lock_guard lock(memo_->ocsp_mutex);
+  const CriticalSectionGuard guard(memo_->section);
   if (IsRevokedSince(answer.this_update, id, key, verification)) {
     Line(tracer(), kTraceWarning) << "The answer for " << KeyText{key}
                                   << " is older than its cached revocation";
@@ -100,32 +89,31 @@ result_t CertRevokeHelpers::UpdateOSCPStartTime(oxu::byte_range_t key, datetime_
                                   << MaxAgeNumber(max_age);
     vector_t<std::uint8_t> body;
     StatusInfo info;
-    const std::lock_guard lock(memo_->ocsp_mutex);
+    const CriticalSectionGuard guard(memo_->section);
     ThrowIfFailed(cache_->FindCertificateStatus(key, &body, &info));
     ThrowIfFailed(cache_->StoreCertificateStatus(key, body, info.validTill, time, info.etag,
                                                  max_age.value_or(info.maxAge)));
   });
 }
 
+std::string CertRevokeHelpers::KeyOfCrl(string_view_t url) const {
+  std::string key(url);
+  AppendToKey(key, cache_.get());
+  return key;
+}
+
 std::shared_ptr<Crl> CertRevokeHelpers::TryToFindCRLListInCache(string_view_t url, datetime_t time,
                                                                 StatusInfo* info) const {
   std::shared_ptr<Crl> usable;
   Guarded(tracer(), kTag, [&] {
-    wstring_t path;
     StatusInfo stored;
-    const result_t found = cache_->FindCRLFile(url, &path, &stored);
-    if (found == eNotFound || found == eFileNotFound) {
-      Line(tracer(), kTraceInfo) << " TryToFindCRLListInCache for " << url << ": not found";
-      return;
-    }
-    ThrowIfFailed(found);
-    std::shared_ptr<Crl> crl = LoadCrl(path);
+    const std::shared_ptr<Crl> crl = LoadCrl(url, &stored);
     if (!crl) return;
-
     if (const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl)) {
       Line(tracer(), kTraceInfo) << " GetNextUpdateTimeFromCrl validTill "
                                  << TimeText{*next_update};
-      stored.validTill = std::min(stored.validTill, *next_update);
+      // The file is newer than what this process knows of it: another one has fetched it.
+      if (stored.validTill != *next_update) stored = {*next_update, {}, {}, 0};
     }
     if (time > stored.validTill) {
       Line(tracer(), kTraceInfo) << " TryToFindCRLListInCache!: CRL EXPIRED currentTime "
@@ -135,40 +123,64 @@ std::shared_ptr<Crl> CertRevokeHelpers::TryToFindCRLListInCache(string_view_t ur
       return;
     }
     *info = std::move(stored);
-    usable = std::move(crl);
+    usable = crl;
   });
   return usable;
 }
 
-std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(const wstring_t& path) const {
+std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(string_view_t url, StatusInfo* info) const {
+  const std::string key = KeyOfCrl(url);
+  const CriticalSectionGuard guard(memo_->section);
+  const std::shared_ptr<const CachedCrl> known = memo_->crls.Find(key);
+  wstring_t path;
+  const result_t found = cache_->FindCRLFile(url, &path, info);
+  if (found == eNotFound || found == eFileNotFound) {
+    if (known && known->written == datetime_t()) {
+      *info = known->info;
+      return known->crl;
+    }
+    Line(tracer(), kTraceInfo) << " TryToFindCRLListInCache for " << url << ": not found";
+    return nullptr;
+  }
+  ThrowIfFailed(found);
+
   const auto check = [&](result_t result) {
     if (Failed(result)) ThrowCheckResultFailedWithMessage(result, u"Create io from " + path);
   };
   filesystem::FileAttributesData file;
   check(filesystem::GetAttributesData(path, &file));
-  const std::lock_guard lock(memo_->crl_mutex);
-  const auto known = memo_->crls.Find(KeyOf(path));
   if (known && known->size == file.size && known->written == file.last_write_time) {
     return known->crl;
   }
-
   ObjectPtr<IIO> stream;
   check(OpenFileAsIo(path, platform::kAccessRead | platform::kShareAll, platform::kOpenExisting,
                      stream));
   const std::shared_ptr<Crl> crl =
       Crl::Read(tracer(), memo_->bio_method, stream.get(), "create crl from bio error ");
-  if (crl) Keep(memo(), path, file, crl);
+  const CachedCrl cached{crl, file.size, file.last_write_time, {}};
+  if (crl) memo_->crls.Add(key, std::make_shared<CachedCrl>(cached), file.size);
   return crl;
 }
 
-void CertRevokeHelpers::KeepInMemory(string_view_t url, const std::shared_ptr<Crl>& crl) const {
-  wstring_t path;
-  StatusInfo info;
-  filesystem::FileAttributesData file;
-  if (cache_->FindCRLFile(url, &path, &info) == sOk &&
-      Succeeded(filesystem::GetAttributesData(path, &file))) {
-    Keep(memo(), path, file, crl);
+void CertRevokeHelpers::StoreCrl(string_view_t url, const std::shared_ptr<Crl>& crl,
+                                 const StatusInfo& info, ICrlFileCommitter* file,
+                                 std::uint64_t size) const {
+  CachedCrl cached{crl, 0, {}, info};
+  if (file && Succeeded(cache_->StoreCRLFile(url, info.validTill, info.creationTime, info.etag,
+                                             info.maxAge, file))) {
+    wstring_t path;
+    StatusInfo ignored;
+    filesystem::FileAttributesData data;
+    if (cache_->FindCRLFile(url, &path, &ignored) != sOk ||
+        Failed(filesystem::GetAttributesData(path, &data))) {
+      return;
+    }
+    cached.size = data.size;
+    cached.written = data.last_write_time;
+  } else {
+    cache_->DeleteCRLFile(url);  // an earlier one, which would undo revocations
   }
+  memo_->crls.Add(KeyOfCrl(url), std::make_shared<CachedCrl>(cached), size);
 }
 
 AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(oxu::byte_range_t stapled,

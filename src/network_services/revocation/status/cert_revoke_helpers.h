@@ -44,8 +44,10 @@ class CertRevokeHelpers {
   // Null when none is cached; one that has expired is deleted. It is yet to pass VerifyCrl.
   std::shared_ptr<Crl> TryToFindCRLListInCache(string_view_t url, datetime_t time,
                                                StatusInfo* info) const;
-  // Spares the next check the decoding of a list that was stored just now.
-  void KeepInMemory(string_view_t url, const std::shared_ptr<Crl>& crl) const;
+  // In place of any other. Without a file, or when the cache doesn't take that, the list is kept in
+  // memory: those who wait for it need it too. `size` is that of its DER.
+  void StoreCrl(string_view_t url, const std::shared_ptr<Crl>& crl, const StatusInfo& info,
+                ICrlFileCommitter* file, std::uint64_t size) const;
 
   // Verifies what the server has stapled for the last certificate, and caches it: that spares the
   // walk the request for this certificate. Raises what is wrong with it: eOcspResponseHasExpired
@@ -56,7 +58,8 @@ class CertRevokeHelpers {
                                           datetime_t time) const;
 
  private:
-  std::shared_ptr<Crl> LoadCrl(const wstring_t& path) const;
+  std::string KeyOfCrl(string_view_t url) const;
+  std::shared_ptr<Crl> LoadCrl(string_view_t url, StatusInfo* info) const;
   bool IsRevokedSince(datetime_t since, OCSP_CERTID* id, oxu::byte_range_t key,
                       const Verification& verification) const;
   bool IsCachedAndFresh(oxu::byte_range_t body, oxu::byte_range_t key, datetime_t time) const;

@@ -1,6 +1,7 @@
 #include "network_services/revocation/cache/cached_crl_io.h"
 #include "network_services/revocation/status/bounded_io.h"
 #include "network_services/revocation/status/status_query.h"
+#include "oxu/runtime/sync/guards.h"
 
 namespace network_services::certificate_revocation_checker {
 namespace {
@@ -71,24 +72,17 @@ class CrlQuery final : public StatusQuery {
     if (!crl) ThrowCheckFailed();
     Line(tracer(), kTraceDebug) << "CRL has been downloaded from url: " << url_;
     const CertificateStatus status = VerifyCrl(tracer(), certificate_, *crl, verification_);
-    // Anyone on the way can bring back an earlier list that has not expired yet, also while a later
-    // one comes by another way.
-    const std::lock_guard lock(helpers_.memo().crl_file_mutex);
-    StatusInfo ignored;
-    const std::optional<CertificateStatus> known = FindInCache(&ignored);
-    if (known && GetLastUpdateTimeFromCrl(nullptr, *crl) < cached_last_update_) {
+    const CriticalSectionGuard guard(helpers_.memo().section);
+    if (const std::optional<CertificateStatus> later = AskLaterList(*crl)) {
       Line(tracer(), kTraceWarning) << "The CRL from " << url_ << " is older than the cached one";
-      return {status == CertificateStatus::kRevoked ? status : *known, sOk};
+      return {status == CertificateStatus::kRevoked ? status : *later, sOk};
     }
     const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl);
     const datetime_t valid_till = next_update.value_or(datetime_t{time().ticks + kUndatedCrlLasts});
-    const StatusInfo info{valid_till, time(), freshness.etag, freshness.max_age};
-    if (next_update && Store(info)) {
-      helpers_.KeepInMemory(url_, crl);
-    } else {
-      KeepUnstored(crl, info);
-      helpers_.cache().DeleteCRLFile(url_);  // an earlier one, which would undo revocations
-    }
+    std::uint64_t size = 0;
+    body_->GetSize(&size);
+    helpers_.StoreCrl(url_, crl, {valid_till, time(), freshness.etag, freshness.max_age},
+                      next_update ? body_->file() : nullptr, size);
     return {status, sOk};
   }
 
@@ -103,32 +97,25 @@ class CrlQuery final : public StatusQuery {
     return key;
   }
 
-  bool Store(const StatusInfo& info) const {
-    return body_->file() &&
-           Succeeded(helpers_.cache().StoreCRLFile(url_, info.validTill, info.creationTime,
-                                                   info.etag, info.maxAge, body_->file()));
-  }
-
-  // Those who wait for the same list need it too, and its source isn't asked again so soon.
-  void KeepUnstored(const std::shared_ptr<Crl>& crl, const StatusInfo& info) const {
-    std::uint64_t size = 0;
-    body_->GetSize(&size);
-    helpers_.memo().unstored_crls.Add(WithinCache(url_),
-                                      std::make_shared<UnstoredCrl>(UnstoredCrl{crl, info}), size);
+  // Anyone on the way can bring back an earlier list that has not expired yet, also while a later
+  // one comes by another way, and while the clock says that the later one is yet to come.
+  std::optional<CertificateStatus> AskLaterList(const Crl& crl) const {
+    StatusInfo ignored;
+    const std::shared_ptr<Crl> cached = helpers_.TryToFindCRLListInCache(url_, time(), &ignored);
+    const auto updated = cached ? GetLastUpdateTimeFromCrl(nullptr, *cached) : std::nullopt;
+    if (!updated || *updated <= GetLastUpdateTimeFromCrl(nullptr, crl)) return std::nullopt;
+    Verification verification = verification_;
+    verification.time = std::max(time(), *updated);
+    std::optional<CertificateStatus> status;
+    Guarded(tracer(), kTag,
+            [&] { status = VerifyCrl(tracer(), certificate_, *cached, verification); });
+    return status;
   }
 
   std::optional<CertificateStatus> FindInCache(StatusInfo* info) override {
     counted_as_ = source_;
-    cached_last_update_.reset();
     StatusInfo found;
-    std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), &found);
-    if (!crl) {
-      const auto unstored = helpers_.memo().unstored_crls.Find(WithinCache(url_));
-      if (unstored && time() <= unstored->info.validTill) {
-        crl = unstored->crl;
-        found = unstored->info;
-      }
-    }
+    const std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), &found);
     if (!crl) {
       Line(tracer(), kTraceDebug) << " CRL was NOT found in cache: " << url_;
       return std::nullopt;
@@ -141,7 +128,6 @@ class CrlQuery final : public StatusQuery {
       CountApart();
       return std::nullopt;
     }
-    cached_last_update_ = GetLastUpdateTimeFromCrl(nullptr, *crl);
     *info = std::move(found);
     return status;
   }
@@ -183,7 +169,6 @@ class CrlQuery final : public StatusQuery {
 
   std::span<const std::string_view> content_types() const override { return kContentTypes; }
 
-  std::optional<datetime_t> cached_last_update_;
   string_t counted_as_ = source_;
   ObjectPtr<CrlBody> body_;
 };

@@ -159,7 +159,7 @@ bool IsUnderstood(X509_CRL* list) {
 void CheckTimes(TracerRef tracer, const Crl& crl, datetime_t time) {
   const std::optional<datetime_t> last_update = GetLastUpdateTimeFromCrl(tracer, crl);
   if (!last_update) ThrowCheckResultFailed(eNotFound);
-  if (*last_update > time) {
+  if (last_update->ticks > time.ticks + kToleranceSeconds * datetime::kSecond) {
     Line(tracer, kTraceError) << "Crl not yet valid: current time " << TimeText{time}
                               << " lastUpdate " << TimeText{*last_update};
     ThrowCheckResultFailed(eCrlIsNotYetValid);

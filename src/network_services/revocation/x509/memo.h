@@ -13,6 +13,7 @@
 #include <oxu/network_services/revocation/revocation_cache.h>
 
 #include "openssl/io_bio.h"
+#include "platform/threads/critical_section.h"
 
 namespace network_services::certificate_revocation_checker {
 
@@ -71,16 +72,12 @@ void AppendToKey(std::string& key, const T& value) {
 class Crl;
 struct VerifiedOcspResponse;
 
-// A list from a file of the cache.
-struct StoredCrl {
+struct CachedCrl {
   std::shared_ptr<Crl> crl;
-  std::uint64_t size;
+  // Of the file that it is from.
+  std::uint64_t size = 0;
   oxu::datetime_t written;
-};
-
-// A list that the cache doesn't take.
-struct UnstoredCrl {
-  std::shared_ptr<Crl> crl;
+  // Of a list that is in no file.
   StatusInfo info;
 };
 
@@ -93,12 +90,10 @@ struct Memo {
   const oxu::openssl::IoBioMethod bio_method;  // through which CRLs are read
   RecentValues<X509> certificates{256, 1 << 20};
   RecentValues<const VerifiedOcspResponse> ocsp_responses{256, 1 << 20};
-  // From reading what is cached to replacing it, or a revocation could be lost in between.
-  std::mutex ocsp_mutex;
-  std::mutex crl_file_mutex;
-  std::mutex crl_mutex;  // from the search for a list to its adding: it is decoded once for all
-  RecentValues<const StoredCrl> crls{32, 64 << 20};  // by path
-  RecentValues<const UnstoredCrl> unstored_crls{32, 64 << 20};
+  RecentValues<const CachedCrl> crls{32, 64 << 20};  // by cache and URL
+  // From a look at what is cached to its replacing, or a revocation could be lost in between, and
+  // many would decode the same list.
+  oxu::platform::CriticalSection section;
 };
 
 }  // namespace network_services::certificate_revocation_checker

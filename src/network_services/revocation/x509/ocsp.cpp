@@ -19,7 +19,6 @@ struct VerifiedOcspResponse {
 
 namespace {
 
-constexpr std::int64_t kToleranceSeconds = 300;
 // From its update on, for an answer that doesn't say when the next one comes. Public authorities
 // make theirs for as long.
 constexpr std::int64_t kUndatedLastsSeconds = 7 * 86400;

@@ -5,6 +5,9 @@
 
 namespace network_services::certificate_revocation_checker {
 
+// By how much an authority's clock may be ahead of the check's.
+inline constexpr std::int64_t kToleranceSeconds = 300;
+
 // Owns nothing.
 struct Verification {
   X509_STORE* store;  // the certificates of the server's chain

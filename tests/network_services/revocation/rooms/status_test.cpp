@@ -167,7 +167,8 @@ TEST_F(RevocationStatus, TakesOnlyTheIssuersCurrentAndCompleteCrl) {
       {"ends now", MakeCrl(issuer_, {.next_update = 0s}), kGood},
       {"never ends", MakeCrl(issuer_, {.next_update = {}}), kGood},
       {"has ended", MakeCrl(issuer_, {.next_update = -1s}), eCrlHasExpired},
-      {"to come", MakeCrl(issuer_, {.this_update = 1s}), eCrlIsNotYetValid},
+      {"made after the check began", MakeCrl(issuer_, {.this_update = 300s}), kGood},
+      {"to come", MakeCrl(issuer_, {.this_update = 301s}), eCrlIsNotYetValid},
       {"forged", MakeCrl(issuer_, {.signer = leaf_}), eUntrustedCrlSignature},
       {"the root's", MakeCrl(root_), kCheckFailed},
       {"the leaf's", MakeCrl(leaf_), kCheckFailed},
@@ -311,6 +312,35 @@ TEST_F(RevocationStatus, DecodesAStoredListOnce) {
   threads.clear();
   EXPECT_TRUE(found[0] && found[0] != stored);
   EXPECT_EQ(std::ranges::count(found, found[0]), 4);
+}
+
+// The other process had begun before, and its clock may be behind.
+TEST_F(RevocationStatus, LetsNoEarlierAnswerThatAnotherProcessIsGivenUndoARevocation) {
+  const auto other = MakeObject<CertRevokeCacheInKeyValueStorage>(locator());
+  const auto fetch = [&](CertRevokeCacheInKeyValueStorage& cache, bool list, std::string answer,
+                         std::chrono::seconds time = 0s) {
+    const CertRevokeHelpers helpers(locator(), tracer(), &cache);
+    const auto query =
+        list ? MakeCrlQuery(helpers, "http://crl.test/1", leaf_.x509(), At(time))
+             : MakeOcspQuery(helpers, "http://a.test", leaf_.x509(), issuer_.x509(), At(time));
+    std::uint32_t written = 0;
+    query->PrepareDownload().answer->Write(answer.data(), answer.size(), &written);
+    return query->Accept({}).status;
+  };
+  const std::string lists[] = {MakeCrl(issuer_, {.revoked = {leaf_}}),
+                               MakeCrl(issuer_, {.this_update = -4h})};
+  const std::string answers[] = {
+      MakeOcspAnswer(leaf_, {.status = OcspOptions::kRevoked}),
+      MakeOcspAnswer(leaf_, {.this_update = -4h}),
+  };
+  for (const bool list : {true, false}) {
+    SCOPED_TRACE(list);
+    const std::string(&given)[2] = list ? lists : answers;
+    EXPECT_EQ(fetch(*cache_, list, given[0]), CertificateStatus::kRevoked);
+    EXPECT_EQ(fetch(*other, list, given[1]), CertificateStatus::kRevoked);
+    EXPECT_EQ(fetch(*other, list, given[1], -2h), CertificateStatus::kRevoked);
+    EXPECT_EQ(fetch(*cache_, list, given[1]), CertificateStatus::kRevoked);
+  }
 }
 
 TEST_F(RevocationStatus, WritesTheSameStapleOnce) {
