@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/text_convert.h>
 
-#include "network_services/idna/letter_case.h"
 #include "network_services/idna/look_alikes.h"
 #include "network_services/idna/punycode.h"
 
@@ -20,20 +20,35 @@ constexpr std::u16string_view kFullStops = u".\u3002\uFF0E\uFF61";
 constexpr std::size_t kLongestLabel = 256;
 constexpr std::size_t kLongestDecodedLabel = 1024;
 
+std::u32string ToCodePoints(std::u16string_view text) {
+  std::u32string code_points;
+  for (const char16_t *at = text.data(), *const end = at + text.size(); at != end;) {
+    char32_t code_point = 0;
+    at += Utf16CharConverter::Decode(at, end, &code_point);
+    code_points.push_back(code_point);
+  }
+  return code_points;
+}
+
 bool AppendAsciiLabel(std::u16string_view label, std::u16string* out) {
   if (IsAscii(label)) {
     out->append(label);
     return true;
   }
-  std::u32string code_points;
-  for (const char16_t *at = label.data(), *end = at + label.size(); at != end;) {
-    char32_t code_point = 0;
-    at += Utf16CharConverter::Decode(at, end, &code_point);
-    code_points.push_back(code_point);
-  }
+  const std::u32string typed = ToCodePoints(label);
+  std::u32string name = AsAsked(typed);
+  // Signs that only look like these must not become them.
+  if (name.empty() || name.find_first_of(U" #%./:?@[\\]") != name.npos) name = typed;
+  if (name.size() > kLongestLabel) return false;
   std::string ascii;
-  if (PunycodeEncode(code_points, kLongestLabel, &ascii) != PunycodeStatus::kSuccess) return false;
-  out->append(kAcePrefix).append(ascii.begin(), ascii.end());
+  if (std::ranges::all_of(name, [](char32_t c) { return c < 0x80; })) {
+    ascii.assign(name.begin(), name.end());
+  } else if (PunycodeEncode(name, kLongestLabel, &ascii) == PunycodeStatus::kSuccess) {
+    out->append(kAcePrefix);
+  } else {
+    return false;
+  }
+  out->append(ascii.begin(), ascii.end());
   return true;
 }
 
@@ -61,21 +76,18 @@ bool AppendUnicodeLabel(std::u16string_view label, std::u16string* out) {
   return !IsAscii(decoded) && decoded.find_first_of(kFullStops) == decoded.npos;
 }
 
-bool AppendLabelForPeople(std::u16string_view label, bool among_latin, std::u16string* out) {
-  const bool encoded = StartsWithAcePrefix(label);
-  if (IsAscii(label) && !encoded) {
-    out->append(label);
-    return true;
-  }
-  // The name that is asked for.
-  std::u16string asked, unicode;
-  std::ranges::transform(label, std::back_inserter(asked), ToLowerInHost);
-  if (AppendUnicodeLabel(asked, &unicode) && AsTyped(unicode) == unicode &&
-      !IsObscure(unicode, among_latin)) {
-    out->append(encoded ? std::u16string_view(unicode) : label);
-    return true;
-  }
-  return AppendAsciiLabel(encoded ? label : std::u16string_view(asked), out);
+// In Unicode, if the name that is asked for reads as what it is.
+bool AppendLabelForPeople(std::u16string_view label, std::string_view at_home,
+                          std::u16string* out) {
+  const std::size_t start = out->size();
+  if (!AppendAsciiLabel(label, out)) return false;
+  std::u16string small(*out, start), unicode;
+  if (!StartsWithAcePrefix(small)) return true;
+  std::ranges::transform(small, small.begin(), text::ToLowerAscii);
+  if (!AppendUnicodeLabel(small, &unicode)) return true;
+  const std::u32string name = ToCodePoints(unicode);
+  if (AsAsked(name) == name && !IsObscure(name, at_home)) out->replace(start, out->npos, unicode);
+  return true;
 }
 
 template <class Append>
@@ -107,9 +119,11 @@ result_t HostToUnicode(std::u16string_view host, std::u16string* out) {
 result_t HostForPeople(std::u16string_view host, std::u16string* out) {
   const std::u16string_view name = host.substr(0, host.find_last_not_of(kFullStops) + 1);
   const std::u16string_view last = name.substr(name.find_last_of(kFullStops) + 1);
-  const bool among_latin = IsAscii(last) && !StartsWithAcePrefix(last);
-  const auto append = [among_latin](std::u16string_view label, std::u16string* shown) {
-    return AppendLabelForPeople(label, among_latin, shown);
+  const bool greek = std::ranges::equal(last, std::string_view("gr"), {}, text::ToLowerAscii);
+  const bool latin = IsAscii(last) && !StartsWithAcePrefix(last);
+  const std::string_view at_home = greek ? "Greek" : latin ? "Latin" : "";
+  const auto append = [at_home](std::u16string_view label, std::u16string* shown) {
+    return AppendLabelForPeople(label, at_home, shown);
   };
   return ConvertLabels(host, kFullStops, append, out);
 }

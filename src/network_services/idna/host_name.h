@@ -1,8 +1,9 @@
 // International host names, between their Unicode and their "xn--" form.
 //
-// Labels are converted as they come: nothing is mapped, normalised or prohibited, and letters keep
-// their case. All conversions replace `*out`, and answer eOutOfSpace for a label of more than 256
-// units, eUnspecified for an empty host and for a label that can't be converted.
+// A label in Unicode becomes the name that both HTTP clients ask for, whichever way it is typed.
+// All others are converted as they come, and nothing is prohibited. All conversions replace `*out`,
+// and answer eOutOfSpace for a label of more than 256 units, eUnspecified for an empty host and for
+// a label that can't be converted.
 #pragma once
 
 #include <string>

@@ -83,9 +83,4 @@ char16_t ToLower(char16_t unit) {
   return static_cast<char16_t>(run->first_small + (unit - run->first));
 }
 
-char16_t ToLowerInHost(char16_t unit) {
-  const char16_t small = ToLower(unit);
-  return small < 0x80 && unit >= 0x80 ? unit : small;
-}
-
 }  // namespace network_services

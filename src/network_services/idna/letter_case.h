@@ -6,8 +6,4 @@ namespace network_services {
 // Unicode's simple mapping, for U+0000 to U+2CF2, U+A640 to U+A7AA and U+FF21 to U+FF3A.
 char16_t ToLower(char16_t unit);
 
-// The same for host names. The Kelvin sign and the dotted I stay: as "k" and "i" they would make up
-// another name.
-char16_t ToLowerInHost(char16_t unit);
-
 }  // namespace network_services

@@ -10,10 +10,6 @@
 #include <new>
 #include <optional>
 
-#include <oxu/runtime/text/text_convert.h>
-
-#include "network_services/idna/letter_case.h"
-
 namespace network_services {
 namespace {
 
@@ -23,8 +19,8 @@ bool IsAmong(std::u32string_view list, char32_t c) { return list.find(c) != list
 
 // Empty for what goes with every alphabet, nothing for what doesn't belong in names.
 std::optional<std::string_view> AlphabetOf(char32_t c) {
-  if (uc_is_property_default_ignorable_code_point(c) || IsAmong(U"ƅɑɡɪ▪▫➖〰\u0337\u0338", c))
-    return {};
+  // An accent that still stands alone is on a letter that has none: few see it there.
+  if (IsAmong(U"ƅɑɡɪꝏ▪▫➖〰", c) || (c >= 0x300 && c < 0x370)) return {};
   if (uc_is_property_emoji(c) || IsAmong(U"-_·ʻʼ", c)) return "";
   if (IsAmong(U"・ー〆", c)) return kEastAsian;
   if (!uc_is_property_xid_continue(c) && !IsAmong(U"׳״་", c)) return {};
@@ -54,43 +50,54 @@ bool LooksLatin(char32_t c) {
          IsAmong(U"・ーノ丿一丨〇\u110B\u1173\u1175", c);
 }
 
-// Nobody sees a mark that stands on nothing or on its like, nor the dot on a letter that has one.
-bool IsLostMark(char32_t before, char32_t c) {
-  return uc_is_general_category_withtable(c, UC_CATEGORY_MASK_M) &&
-         (before == 0 || before == c || (c == U'\u0307' && uc_is_property_soft_dotted(before)));
+std::u32string Normalize(uninorm_t form, std::u32string_view text) {
+  std::size_t size = 0;
+  const std::unique_ptr<std::uint32_t, decltype(&std::free)> normal(
+      u32_normalize(form, reinterpret_cast<const std::uint32_t*>(text.data()), text.size(), nullptr,
+                    &size),
+      &std::free);
+  if (!normal) throw std::bad_alloc();
+  return {normal.get(), normal.get() + size};
 }
 
 }  // namespace
 
 bool IsHidden(char32_t c) {
-  return uc_is_property_default_ignorable_code_point(c) && !uc_is_property_join_control(c) &&
-         !uc_is_property_variation_selector(c);
+  return uc_is_general_category_withtable(c, UC_CATEGORY_MASK_Cc) ||
+         (uc_is_property_default_ignorable_code_point(c) && !uc_is_property_join_control(c) &&
+          !uc_is_property_variation_selector(c));
 }
 
-std::u16string AsTyped(std::u16string_view label) {
-  std::u16string small;
-  std::ranges::transform(label, std::back_inserter(small), ToLower);
-  std::size_t size = 0;
-  const std::unique_ptr<std::uint16_t, decltype(&std::free)> plain(
-      u16_normalize(UNINORM_NFKC, reinterpret_cast<const std::uint16_t*>(small.data()),
-                    small.size(), nullptr, &size),
-      &std::free);
-  if (!plain) throw std::bad_alloc();
-  return {plain.get(), plain.get() + size};
+std::u32string AsAsked(std::u32string_view label) {
+  std::u32string asked;
+  for (const char32_t c : Normalize(UNINORM_NFKD, label)) {
+    if (c == U'ß' || c == U'ς') {  // "ss" and "σ" are other names
+      asked.push_back(c);
+    } else if (!uc_is_property_default_ignorable_code_point(c) || uc_is_property_join_control(c)) {
+      const std::uint32_t letter = c;
+      std::uint32_t small[3];
+      std::size_t size = std::size(small);
+      u32_casefold(&letter, 1, nullptr, nullptr, small, &size);
+      asked.append(small, small + size);
+    }
+  }
+  return Normalize(UNINORM_NFKC, asked);
 }
 
-bool IsObscure(std::u16string_view label, bool among_latin) {
+bool IsObscure(std::u32string_view label, std::string_view at_home) {
   std::string_view foreign;  // the alphabet that isn't Latin
   bool latin = false, looks_latin = true;
-  char32_t before = 0;
-  for (const char16_t *at = label.data(), *const end = at + label.size(); at != end;) {
-    char32_t c = 0;
-    at += oxu::text::Utf16CharConverter::Decode(at, end, &c);
+  for (std::size_t at = 0; at < label.size(); ++at) {
+    const char32_t c = label[at];
     const std::optional<std::string_view> alphabet = AlphabetOf(c);
-    if (!alphabet || IsLostMark(before, c)) return true;
+    if (!alphabet) return true;
+    // Nobody sees a mark that stands on nothing or on its like.
+    if (uc_is_general_category_withtable(c, UC_CATEGORY_MASK_M) &&
+        (at == 0 || label[at - 1] == c)) {
+      return true;
+    }
     // It joins two of these, and looks like a dot elsewhere.
-    if (c == U'·' && (before != U'l' || at == end || *at != u'l')) return true;
-    before = c;
+    if (c == U'·' && (at == 0 || label.substr(at - 1, 3) != U"l·l")) return true;
     if (*alphabet == "Latin") {
       latin = true;
     } else if (!alphabet->empty()) {
@@ -101,7 +108,7 @@ bool IsObscure(std::u16string_view label, bool among_latin) {
   }
   if (foreign.empty()) return false;
   if (foreign == kEastAsian) return latin && looks_latin;
-  return latin || (among_latin && looks_latin);
+  return latin || (looks_latin && !at_home.empty() && foreign != at_home);
 }
 
 }  // namespace network_services

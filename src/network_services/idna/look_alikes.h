@@ -10,13 +10,13 @@ namespace network_services {
 // Whether a character can't be seen, not even by the form that it gives to those beside it.
 bool IsHidden(char32_t c);
 
-// What somebody means who types a label as he sees it: in small letters, and in the plain form of
-// each character.
-std::u16string AsTyped(std::u16string_view label);
+// The name that is asked for when somebody types a label: in small letters, in the plain form of
+// each character, and without what only chooses how it looks.
+std::u32string AsAsked(std::u32string_view label);
 
-// Whether a label has characters that can't be seen, that are no part of words, or of alphabets
+// Whether a label, as it is asked for, has characters that are no part of words, or of alphabets
 // that nobody mixes (Latin goes with those of East Asia), or only foreign letters that look like
-// Latin ones where these are expected: beside some, or in a host that ends with them.
-bool IsObscure(std::u16string_view label, bool among_latin);
+// Latin ones where others are `at_home`: the host's own alphabet, empty if it may be any.
+bool IsObscure(std::u32string_view label, std::string_view at_home);
 
 }  // namespace network_services

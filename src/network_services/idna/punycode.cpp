@@ -112,6 +112,7 @@ PunycodeStatus PunycodeDecode(std::string_view ascii, std::size_t capacity, std:
     n += position / count;
     position %= count;
     if (n > kLargest) return PunycodeStatus::kOverflow;
+    if (n >> 11 == 0xD800 >> 11) return PunycodeStatus::kBadInput;  // half of a character
     if (count > capacity) return PunycodeStatus::kBigOutput;
     out->insert(position, 1, static_cast<char32_t>(n));
   }

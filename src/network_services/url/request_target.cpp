@@ -11,7 +11,6 @@
 #include <oxu/runtime/text/text_convert.h>
 
 #include "network_services/idna/host_name.h"
-#include "network_services/idna/letter_case.h"
 
 namespace oxu::network {
 namespace {
@@ -30,9 +29,8 @@ bool IsAscii(std::string_view text) {
 
 // The form that DNS, certificates and servers know an international name by.
 string_t ToAsciiHost(string_view_t host) {
-  std::u16string name(text::ToWideLossy(host)), ascii;
-  std::ranges::transform(name, name.begin(), network_services::ToLowerInHost);
-  if (Failed(network_services::HostToAscii(name, &ascii))) {
+  std::u16string ascii;
+  if (Failed(network_services::HostToAscii(text::ToWideLossy(host), &ascii))) {
     ThrowCheckResultFailed(eInvalidArgument);
   }
   return text::ToUtf8(ascii);

@@ -91,7 +91,7 @@ void PieceCopier::AppendUnit(char16_t unit, std::u16string& out) const {
     AppendEscape(static_cast<unsigned char>(unit),
                  verbatim_ ? LetterCase::kUpper : LetterCase::kLower, out);
   } else {
-    AppendVisibly(lower_case_ ? ToLowerInHost(unit) : unit, out);
+    AppendVisibly(lower_case_ ? ToLower(unit) : unit, out);
   }
 }
 

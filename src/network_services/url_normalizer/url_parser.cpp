@@ -244,7 +244,7 @@ class UrlParser {
 
   // Whether "a:b" is a scheme and a host rather than a host and a port.
   bool HasSchemeBeforeColon() const {
-    for (const std::string_view known : {"http", "https", "ftp", "ftps"}) {
+    for (const std::string_view known : kWebSchemes) {
       if (IsWord(BeforeColon(), known)) return true;
     }
     const View rest = AfterColon();

@@ -24,6 +24,8 @@ enum class Piece {
 // Schemes with a path right behind their colon. Any beginning of their names counts.
 enum class OpaqueScheme { kNews, kMailto };
 
+inline constexpr std::string_view kWebSchemes[] = {"http", "https", "ftp", "ftps"};
+
 template <class Char>
 struct PieceSink {
   // In the order of the text.

@@ -24,6 +24,14 @@ void CheckScheme(u16string_view scheme) {
   }
 }
 
+bool IsOfTheWeb(u16string_view url) {
+  const auto is_scheme = [&url](std::string_view name) {
+    return std::ranges::equal(url.substr(0, url.find(u':')), name, {}, ToLowerAscii);
+  };
+  while (url.size() > 5 && is_scheme("blob")) url.remove_prefix(5);
+  return std::ranges::any_of(kWebSchemes, is_scheme);
+}
+
 // Takes the next segment off a path, with the slash that ends it.
 u16string_view TakeSegment(u16string_view& path) {
   const u16string_view segment = path.substr(0, std::min(path.find('/'), path.size() - 1) + 1);
@@ -40,6 +48,13 @@ void RemoveLastSegment(std::u16string& path) {
 }  // namespace
 
 bool UrlStorage::Parse(u16string_view url) {
+  std::u16string slashed;
+  if (url.find(u'\\') != url.npos && IsOfTheWeb(url)) {  // where browsers take it for a slash
+    slashed = url;
+    const std::size_t end = std::min(slashed.find_first_of(u"?#"), slashed.size());
+    std::replace(slashed.begin(), slashed.begin() + end, u'\\', u'/');
+    url = slashed;
+  }
   text_.reserve(std::bit_ceil(url.size()));
   return ParseUrlPieces<char16_t>(url, {.lenient_scheme = (options_ & option::kLenientScheme) != 0},
                                   *this);
@@ -57,7 +72,9 @@ void UrlStorage::OnPiece(Piece type, u16string_view piece) {
   if (type == Piece::kScheme) CheckScheme(piece);
 
   const std::size_t begin = text_.size();
-  const PieceCopier copier(type, options_);
+  // ApplyHostRules decodes the host, and what it leaves would be another one.
+  const PieceCopier copier(type,
+                           type == Piece::kHost ? options_ & ~option::kDecodeEscapes : options_);
   if (type == Piece::kPath && (options_ & option::kCleanUp)) {
     for (const u16string_view part : ApplyPathRules(piece)) copier.Append(part, text_);
   } else {

@@ -123,6 +123,7 @@ TEST_F(UrlNormalizerTest, UserFriendlyForm) {
           {"xn--x.test", "xn--x.test"},
           {"h/a%2Fb%3D%20<?q=a+b%2B", "h/a/b%3d <?q=a b+"},
           {"h/%E2%80%AEa\u202E?\u200B#\u00AD", "h/%e2%80%aea%e2%80%ae?%e2%80%8b#%c2%ad"},
+          {"h/%C2%9B31m\x1B", "h/%c2%9b31m%1b"},
           {"http://h:8\u202E0/", "http://h:8%e2%80%ae0/"},
           {"h/%D9%85%DB%8C\u200C%D8%B4%D9%88%D8%AF", "h/می\u200Cشود"},
           {"h/❤\uFE0F", "h/❤\uFE0F"}});
@@ -188,32 +189,65 @@ TEST_F(UrlNormalizerTest, LookupForm) {
 }
 
 TEST_F(UrlNormalizerTest, ShowsNoHostThatPassesForAnother) {
-  const std::pair<const char*, const char*> cases[] = {
+  struct {
+    const char* what;
+    const char* shown;
+    const char* typed = shown;  // what is shown, and asked for, when it is typed in Unicode
+  } const cases[] = {
       {"an honest one", "bücher.test"},
       {"any East Asian alphabet beside Latin", "abc例え.한국어abc.ㄅㄆabc.test"},
       {"a sign that joins, and an emoji", "l·l.ニュース・テスト.😀"},
       {"a whole name in another alphabet", "пример1.роса.рф"},
+      {"Greek letters where they are at home", "αυτοκινητο.gr"},
       {"signs of single languages", "pcノート.צה״ל.ışık.hawaiʻi.test"},
-      {"a capital whose small letter is a Latin one", "xn--ban-0k1a.xn--lnk-fua.test"},
-      {"what can't be seen", "xn--bank-rga.xn--bank-8299b.xn--bank-oc87b.test"},
-      {"what turns the text", "xn--knab-ud7a.test"},
+      {"a capital whose small letter is a Latin one", "xn--ban-0k1a.test", "bank.test"},
+      {"a capital with a dot, and a dot on a letter without", "xn--link-rwc.xn--mni-jua46u.test"},
+      {"what can't be seen", "xn--bank-rga.xn--bank-8299b.xn--bank-oc87b.test",
+       "bank.bank.bank.test"},
+      {"what turns the text", "xn--knab-ud7a.test", "knab.test"},
       {"a slash of another kind", "xn--banka-5d6b.test"},
-      {"other forms of plain letters", "xn--rst-bo3s.xn--b-np9q.test"},
-      {"a letter in two parts", "xn--bucher-xyd.test"},
+      {"other forms of plain letters", "xn--rst-bo3s.xn--b-np9q.test", "first.ba.test"},
+      {"a letter in two parts", "xn--bucher-xyd.test", "bücher.test"},
       {"letters of other alphabets among Latin ones", "xn--bnk-6cd.xn--pst-9yc.test"},
       {"nothing but letters like Latin ones", "xn--80ak6aa92e.test"},
+      {"the same where only Greek ones are at home", "xn--n1aag.gr"},
       {"an alphabet that looks Latin as a whole", "xn--3l8aoa0a7c.test"},
       {"signs of phonetics", "xn--koa7e787gkb.xn--bnk-gsb.test"},
       {"what looks like a dot, a slash or a letter among Latin ones",
-       "xn--ab-0ea.xn--ab-3n4a.xn--coma-xq4c.xn--ggle-gx3ca.test"},
+       "xn--ab-0ea.xn--ab-3n4a.xn--coma-xq4c.xn--ggle-gx3ca.xn--ggle-qk8o.test"},
       {"marks on nothing or unseen", "xn--a-1eb.xn--bink-rwc.test"}};
-  for (const auto& [what, shown] : cases) {
+  for (const auto& [what, shown, typed] : cases) {
     std::string ascii = Normalize(shown, kTechnical);
     EXPECT_EQ(Normalize(ascii, kUserFriendly), shown) << what;
     std::u16string unicode;
     ASSERT_EQ(HostToUnicode(text::ToWideLossy(ascii), &unicode), sOk);
-    EXPECT_EQ(Normalize(text::ToUtf8Lossy(unicode).c_str(), kUserFriendly), shown) << what;
+    EXPECT_EQ(Normalize(text::ToUtf8Lossy(unicode).c_str(), kUserFriendly), typed) << what;
   }
+  EXPECT_EQ(Normalize("xn--8c9bk9h.test", kUserFriendly), "xn--8c9bk9h.test");  // two halves of 😀
+}
+
+// Whichever way a name is typed, all forms have the host that is asked for.
+TEST_F(UrlNormalizerTest, FindsTheHostThatIsAskedFor) {
+  for (const auto& [typed, asked, shown] : std::initializer_list<std::array<std::string_view, 3>>{
+           {"ｅｖｉｌ.test", "evil.test", "evil.test"},
+           {"ВИРУС.test", "xn--b1amyej.test", "вирус.test"},
+           {"երևան.test", "xn--y9aha3e3bn.test", "երեւան.test"},
+           {"STRAßE.ΟΔΌς.test", "xn--strae-oqa.xn--pxavk3b.test", "straße.οδός.test"},
+           {"ΑΥΤΟ.GR", "xn--mxa2aod.gr", "αυτο.gr"},
+           {"❤\uFE0F.test", "xn--qei.test", "❤.test"},
+           {"good.test／.evil.test", "good.xn--test-y89x.evil.test",
+            "good.xn--test-y89x.evil.test"}}) {
+    EXPECT_EQ(Normalize(typed, kTechnical), asked);
+    EXPECT_EQ(Normalize(typed, kLookup), "http://" + std::string(asked));
+    EXPECT_EQ(Normalize(typed, kUserFriendly), shown);
+    EXPECT_EQ(Normalize(typed, kUserFriendly, kDefaultNormalizeFlags | kVerbatim), shown);
+  }
+  for (const UrlForm form : {kTechnical, kUserFriendly, kLookup}) {
+    EXPECT_EQ(Normalize("blob:HTTP:\\\\evil.test\\@good.test\\?\\", form),
+              form == kLookup ? "Not implemented" : "blob:http://evil.test/@good.test/?\\");
+    EXPECT_EQ(Normalize("http://evil.test\\@good.test", form), "http://evil.test/@good.test");
+  }
+  EXPECT_EQ(Normalize("x://u\\@h/", kTechnical), "x://h/");
 }
 
 TEST_F(UrlNormalizerTest, NoEscapeTurnsIntoAnotherHost) {
@@ -225,6 +259,7 @@ TEST_F(UrlNormalizerTest, NoEscapeTurnsIntoAnotherHost) {
     }
   }
   EXPECT_EQ(Normalize("http://a%%32F.test", kUserFriendly), "http://a%2f.test");
+  EXPECT_EQ(Normalize("http://b%%44%30%%42%30nk.test", kUserFriendly), "http://b%d0%b0nk.test");
   EXPECT_EQ(Normalize("http://evil.test%2F@h", kUserFriendly, 0xBF), "http://evil.test%2f@h");
 }
 
