@@ -242,6 +242,25 @@ TEST_F(CacheTest, AnIdleCacheIsTrimmedOnce) {
   EXPECT_LT(fs::file_size(file_) + fs::file_size(file_.string() + "-wal"), 11u << 20);
 }
 
+TEST_F(CacheTest, ProcessesThatTrimItAtOnceLeaveWhatOneWould) {
+  constexpr int kProcesses = 5;
+  struct Journal {
+    std::atomic<int> ready;
+  };
+  settings_.recordsLimit = 300;
+  ASSERT_EQ(Open(), sOk);
+  cache_.reset();
+  Sql(file_, "insert into Data select value, 'v', 0, 1 << 62 from generate_series(1, 500);");
+  KilledProcesses<Journal> processes;
+  processes.RunToTheEnd(kProcesses, [&](int number) {
+    std::optional<ForeignConnection> writer;  // all others come while it is at work
+    number == 0 ? void(writer.emplace(file_, "begin immediate;")) : void(Open());
+    for (++processes.journal().ready; processes.journal().ready < kProcesses;) usleep(100);
+    if (number != 0) timer_->Fire();
+  });
+  EXPECT_EQ(Sql(file_, "select count(*) from Data;"), "270");
+}
+
 // A reader keeps what the trimming writes in the log.
 TEST_F(CacheTest, IsTrimmedNoFurtherWhileAnotherProcessReads) {
   settings_.sizeLimitMb = 10;

@@ -8,7 +8,6 @@
 #include "oxu/runtime/file/path.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/time/clock.h"
-#include "oxu/runtime/trace/failed_call.h"
 #include "sqlite_loader/database_files.h"
 
 namespace oxu::object_cache {
@@ -186,7 +185,7 @@ result_t SqliteDataDb::Run(const Work& work, WorkOptions options) {
   const std::lock_guard lock(lock_);
   if (!db_.is_open()) return eNotInitialized;
   try {
-    if (options.transaction) db_.Execute("begin transaction;");
+    if (options.transaction) db_.Execute("begin immediate transaction;");
     const result_t result = work(db_);
     if (options.transaction) Failed(result) ? Rollback() : db_.Execute("commit transaction;");
     if (options.reschedule && db_.Changes() != 0) ScheduleLimitCheck(kCheckDelayAfterChange);
@@ -221,48 +220,44 @@ result_t SqliteDataDb::GetRecordsCount(std::uint64_t* count) {
     *count = CountRecords(db);
     return sOk;
   };
-  return Run(work, {});
+  return Run(work, {.transaction = false});
 }
 
 result_t SqliteDataDb::FitInLimits() {
   const std::lock_guard lock(lock_);
   check_due_.reset();
   return Guarded(tracer_, "Cannot vacuum db for objects cache", [&] {
-    for (bool first = true, done = false; !done; first = false) {
-      std::uint64_t count = 0;
-      const result_t result =
-          TraceIfFailed(tracer_, GetRecordsCount(&count), "GetRecordsCount(dbRecords)");
-      if (Failed(result)) return result;
+    Trim();
+    ScheduleLimitCheck(kCheckInterval);
+  });
+}
+
+void SqliteDataDb::Trim() {
+  const std::optional<std::uint64_t> threshold = AgeThreshold();
+  // All in one transaction: of several processes that come to it at once, the others find the cache
+  // within its limits.
+  const auto work = [&](SqliteDb& db) {
+    for (bool first = true;; first = false) {
+      const std::uint64_t count = CountRecords(db);
       std::optional<std::uint64_t> excess = Excess(count);
       // A tenth of the others makes room for the next ones. Those that are left may be larger than
       // those that went: what is still too much goes too, but no more, so that an idle cache loses
       // nothing at its next check.
       if (excess && first) *excess += (count - *excess) / 10;
-      done = !Trim(excess) || !excess;
+      Trace(tracer_, kTraceInfo) << "FitInLimits: daylimit: " << threshold.value_or(UINT64_MAX)
+                                 << ", recordsLimit: " << excess.value_or(UINT32_MAX);
+      ApplyLimits(db, excess, threshold);
+      if (!excess) return sOk;
     }
-    ScheduleLimitCheck(kCheckInterval);
-    return sOk;
-  });
-}
-
-bool SqliteDataDb::Trim(std::optional<std::uint64_t> excess) {
-  const std::optional<std::uint64_t> threshold = AgeThreshold();
-  Trace(tracer_, kTraceInfo) << "FitInLimits: daylimit: " << threshold.value_or(UINT64_MAX)
-                             << ", recordsLimit: " << excess.value_or(UINT32_MAX);
-  const auto work = [&](SqliteDb& db) {
-    ApplyLimits(db, excess, threshold);
-    return sOk;
   };
   try {
-    const result_t result = Run(work, {});
+    Run(work, {});
     if (db_.is_open()) db_.Execute(kFoldLog);
-    return Succeeded(result);
   } catch (const SqliteError& error) {
     if (!error.NeedsRepair()) throw;
     Trace(tracer_, kTraceError) << "Cannot vacuum db for objects cache, trying to repair: "
                                 << error.what();
     if (!Repair(error)) ThrowCheckFailed();
-    return false;
   }
 }
 

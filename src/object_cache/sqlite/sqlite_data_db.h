@@ -65,8 +65,7 @@ class SqliteDataDb : public std::enable_shared_from_this<SqliteDataDb> {
   bool RemoveFiles();
   void Rollback();
 
-  // Whether that has worked.
-  bool Trim(std::optional<std::uint64_t> excess);
+  void Trim();
   // How many of the records are too much, by their number or their size; none within the limits.
   std::optional<std::uint64_t> Excess(std::uint64_t count);
   std::uint64_t UsedSize();
