@@ -18,9 +18,11 @@ result_t DnsServerList::GetDnsServers(vector_t<DnsServerAddress>* servers, bool*
   if (now >= stale_at_ || state != state_) {
     vector_t<DnsServerAddress> current;
     const platform::Error error = Read(&current);
+    if (error && error != platform::kFileNotFound && !servers_) {
+      ThrowCheckResultFailed(Win32ErrorToResult(error));
+    }
     // While the file is being replaced it may be missing.
-    if (error && !servers_) ThrowCheckResultFailed(Win32ErrorToResult(error));
-    if (!error) {
+    if (!error || !servers_) {
       *changed = servers_ && *servers_ != current;
       servers_ = std::move(current);
       state_ = state;

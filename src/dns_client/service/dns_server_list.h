@@ -28,7 +28,6 @@ class DnsServerList : public oxu::Implements<IDnsServerList> {
                          std::function<Time()> now = std::chrono::steady_clock::now)
       : tracer_(tracer), path_(path), now_(std::move(now)) {}
 
-  // Raises CheckResultFailedException when the file could never be read.
   oxu::result_t GetDnsServers(oxu::vector_t<DnsServerAddress>* servers, bool* changed) override;
   oxu::result_t ClearCachedSystemDnsServers() override;
 

@@ -45,14 +45,18 @@ result_t DnsCache::InternalResolve(DnsCacheTable<Kind>& table, const typename Ki
       << "dnscache\tInternalResolve FindEntryOrInsertTemporary with temporary TTL=" << lifetime;
 
   return Guarded(tracer(), nullptr, [&] {
-    if (moves_.Take()) ClearCache();
-    const auto key = MakeKey<Kind>(text, request);
-    result_t result = table.FindEntryOrInsertTemporary(key, request.maxResults, lifetime, results);
+    if (moves_.Take()) {
+      forward_.Forget();
+      reverse_.Forget();
+    }
+    typename DnsCacheTable<Kind>::EntryPtr in_progress;
+    result_t result = table.FindEntryOrInsertTemporary(
+        MakeKey<Kind>(text, request), request.maxResults, lifetime, results, &in_progress);
     TraceOutcome(result);
     if (result != eLocked) return result;
     result = table.Wait(
-        key, request.timeout != 0 ? std::chrono::milliseconds(request.timeout) : kLongestWait,
-        results);
+        in_progress,
+        request.timeout != 0 ? std::chrono::milliseconds(request.timeout) : kLongestWait, results);
     TraceOutcome(result);
     return result;
   });

@@ -23,34 +23,34 @@ std::uint64_t After(std::uint64_t lifetime) {
 
 template <class Kind>
 result_t DnsCacheTable<Kind>::FindEntryOrInsertTemporary(const Key& key, std::uint32_t max_results,
-                                                         std::uint64_t lifetime, Results* results) {
+                                                         std::uint64_t lifetime, Results* results,
+                                                         EntryPtr* in_progress) {
   const std::lock_guard lock(mutex_);
   const auto found = entries_.find(key);
   if (found == entries_.end()) {
     Insert(key, lifetime);
     return eNotMatched;
   }
-  Entry& entry = found->second;
+  Entry& entry = *found->second;
   const std::uint32_t limit = entry.result_limit;
   const bool may_be_cut_short =
       limit != 0 && entry.results.size() == limit && (max_results == 0 || max_results > limit);
-  if (entry.expiry->first > Now() && !may_be_cut_short) return Read(entry, results);
+  if (entry.expiry->first > Now() && !may_be_cut_short && !entry.is_forgotten) {
+    *in_progress = found->second;
+    return Read(entry, results);
+  }
   entry.results.clear();
-  Change(entry, State::kInProgress, lifetime);
+  Change(found, State::kInProgress, lifetime);
   return eNotMatched;
 }
 
 template <class Kind>
-result_t DnsCacheTable<Kind>::Wait(const Key& key, std::chrono::milliseconds timeout,
+result_t DnsCacheTable<Kind>::Wait(const EntryPtr& entry, std::chrono::milliseconds timeout,
                                    Results* results) {
-  result_t result = eLocked;
   std::unique_lock lock(mutex_);
-  const bool ended = changed_.wait_for(lock, timeout, [&] {
-    const Entry* const entry = FindCurrent(key);
-    result = entry ? Read(*entry, results) : eNotFound;
-    return result != eLocked;
-  });
-  return ended ? result : eNotFound;
+  const bool ended =
+      changed_.wait_for(lock, timeout, [&] { return entry->state != State::kInProgress; });
+  return ended ? Read(*entry, results) : eNotFound;
 }
 
 template <class Kind>
@@ -63,9 +63,9 @@ void DnsCacheTable<Kind>::Succeed(const Key& key, std::uint32_t max_results, con
   const std::lock_guard lock(mutex_);
   const auto found = entries_.find(key);
   if (found == entries_.end()) return;
-  found->second.results = std::move(own);
-  found->second.result_limit = max_results;
-  Change(found->second, State::kResolved, lifetime);
+  found->second->results = std::move(own);
+  found->second->result_limit = max_results;
+  Change(found, State::kResolved, lifetime);
 }
 
 template <class Kind>
@@ -73,8 +73,8 @@ void DnsCacheTable<Kind>::Fail(const Key& key, std::uint64_t lifetime) {
   const std::lock_guard lock(mutex_);
   const auto found = entries_.find(key);
   // A late answer can overtake its caller's report that the time was up.
-  if (found == entries_.end() || found->second.state == State::kResolved) return;
-  Change(found->second, State::kFailed, lifetime);
+  if (found == entries_.end() || found->second->state == State::kResolved) return;
+  Change(found, State::kFailed, lifetime);
 }
 
 template <class Kind>
@@ -89,15 +89,17 @@ void DnsCacheTable<Kind>::SetLimit(std::uint32_t max_entries) {
 template <class Kind>
 void DnsCacheTable<Kind>::Clear() {
   const std::lock_guard lock(mutex_);
-  expiries_.clear();
-  entries_.clear();
-  changed_.notify_all();
+  while (!entries_.empty()) Remove(entries_.begin());
 }
 
 template <class Kind>
-auto DnsCacheTable<Kind>::FindCurrent(const Key& key) -> Entry* {
-  const auto found = entries_.find(key);
-  return found != entries_.end() && found->second.expiry->first > Now() ? &found->second : nullptr;
+void DnsCacheTable<Kind>::Forget() {
+  const std::lock_guard lock(mutex_);
+  for (auto next = entries_.begin(); next != entries_.end();) {
+    const auto found = next++;
+    found->second->is_forgotten = found->second->state == State::kInProgress;
+    if (!found->second->is_forgotten) Remove(found);
+  }
 }
 
 template <class Kind>
@@ -108,8 +110,11 @@ result_t DnsCacheTable<Kind>::Read(const Entry& entry, Results* results) {
 }
 
 template <class Kind>
-void DnsCacheTable<Kind>::Change(Entry& entry, State state, std::uint64_t lifetime) {
+void DnsCacheTable<Kind>::Change(typename Entries::iterator found, State state,
+                                 std::uint64_t lifetime) {
+  Entry& entry = *found->second;
   entry.state = state;
+  if (entry.is_forgotten && state != State::kInProgress) return Remove(found);
   auto node = expiries_.extract(entry.expiry);
   node.key() = After(lifetime);
   entry.expiry = expiries_.insert(std::move(node));
@@ -127,15 +132,17 @@ void DnsCacheTable<Kind>::Insert(const Key& key, std::uint64_t lifetime) {
 
   // Made apart first: when memory runs out, the entry is in neither map.
   Expiries own{{After(lifetime), nullptr}};
-  auto& [kept_key, entry] = *entries_.emplace(key, Entry{State::kInProgress, {}, 0, {}}).first;
+  auto& [kept_key, entry] = *entries_.emplace(key, std::make_shared<Entry>()).first;
   own.begin()->second = &kept_key;
-  entry.expiry = expiries_.insert(own.extract(own.begin()));
+  entry->expiry = expiries_.insert(own.extract(own.begin()));
 }
 
 template <class Kind>
-void DnsCacheTable<Kind>::EvictEarliest() {
-  entries_.erase(entries_.find(*expiries_.begin()->second));
-  expiries_.erase(expiries_.begin());
+void DnsCacheTable<Kind>::Remove(typename Entries::iterator found) {
+  Entry& entry = *found->second;
+  if (entry.state == State::kInProgress) entry.state = State::kFailed;  // for those who wait
+  expiries_.erase(entry.expiry);
+  entries_.erase(found);
   changed_.notify_all();
 }
 

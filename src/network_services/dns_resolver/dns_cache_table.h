@@ -7,6 +7,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <map>
+#include <memory>
 #include <mutex>
 
 #include "network_services/dns_resolver/lookup_kinds.h"
@@ -23,13 +24,17 @@ class DnsCacheTable {
     auto operator<=>(const Key&) const = default;
   };
   using Results = typename Kind::Results;
+  struct Entry;
+  using EntryPtr = std::shared_ptr<const Entry>;
 
   // eNotMatched when nothing of use is there: the query is now in progress, and is the caller's.
+  // With eLocked comes what to wait for.
   oxu::result_t FindEntryOrInsertTemporary(const Key& key, std::uint32_t max_results,
-                                           std::uint64_t lifetime, Results* results);
+                                           std::uint64_t lifetime, Results* results,
+                                           EntryPtr* in_progress);
 
-  // Until the query is no longer in progress. eNotFound also when it is gone or the time is up.
-  oxu::result_t Wait(const Key& key, std::chrono::milliseconds timeout, Results* results);
+  // Until the query is no longer in progress. eNotFound also when it was cleared or the time is up.
+  oxu::result_t Wait(const EntryPtr& entry, std::chrono::milliseconds timeout, Results* results);
 
   // Both do nothing for a key that isn't there.
   void Succeed(const Key& key, std::uint32_t max_results, const Results& results,
@@ -39,30 +44,36 @@ class DnsCacheTable {
   // 0 for none.
   void SetLimit(std::uint32_t max_entries);
   void Clear();
+  // Clears it for those who come from now on. The outcome of a query in progress still goes to
+  // those who wait for it, and isn't kept.
+  void Forget();
 
  private:
   enum class State { kInProgress, kFailed, kResolved };
+  using Entries = std::map<Key, std::shared_ptr<Entry>>;
   using Expiries = std::multimap<std::uint64_t, const Key*>;
 
-  struct Entry {
-    State state;
-    Results results;
-    std::uint32_t result_limit;  // of the query that gave them, 0 for none
-    typename Expiries::iterator expiry;
-  };
-
-  // With the lock, as all below. Null also for one that has expired.
-  Entry* FindCurrent(const Key& key);
+  // With the lock, as all below.
   static oxu::result_t Read(const Entry& entry, Results* results);
-  void Change(Entry& entry, State state, std::uint64_t lifetime);
+  void Change(typename Entries::iterator found, State state, std::uint64_t lifetime);
   void Insert(const Key& key, std::uint64_t lifetime);
-  void EvictEarliest();
+  void Remove(typename Entries::iterator found);
+  void EvictEarliest() { Remove(entries_.find(*expiries_.begin()->second)); }
 
   std::mutex mutex_;
   std::condition_variable changed_;
   std::uint32_t max_entries_ = 0;
-  std::map<Key, Entry> entries_;
+  Entries entries_;
   Expiries expiries_;
+};
+
+template <class Kind>
+struct DnsCacheTable<Kind>::Entry {
+  State state = State::kInProgress;
+  Results results;
+  std::uint32_t result_limit = 0;  // of the query that gave them, 0 for none
+  bool is_forgotten = false;       // only while it is in progress
+  typename Expiries::iterator expiry;
 };
 
 extern template class DnsCacheTable<Forward>;

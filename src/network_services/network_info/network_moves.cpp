@@ -1,5 +1,6 @@
 #include "network_services/network_info/network_moves.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "oxu/runtime/object/object.h"
@@ -7,6 +8,28 @@
 namespace network_services {
 
 using namespace oxu;
+
+namespace {
+
+// What leads to other machines, with all that comes anew with another network. Bridges to the
+// machine's own containers don't, unless nothing else leads anywhere.
+std::vector<platform::Adapter> ReadWaysOut() {
+  std::vector<platform::Adapter> adapters;
+  if (platform::ReadAdapters(&adapters)) return {};
+  const auto has_default_route = [](const platform::Adapter& adapter) {
+    return adapter.ipv4.has_default_route || adapter.ipv6.has_default_route;
+  };
+  if (std::ranges::any_of(adapters, has_default_route)) {
+    std::erase_if(adapters, [&](const platform::Adapter& adapter) {
+      return !has_default_route(adapter) &&
+             (adapter.type == platform::kInterfaceEthernet || adapter.ipv4.networks.empty());
+    });
+  }
+  for (platform::Adapter& adapter : adapters) adapter.ipv6.networks.clear();  // new ones every day
+  return adapters;
+}
+
+}  // namespace
 
 class NetworkMoves::Sink : public Implements<INetworkStatusEvents> {
  public:
@@ -26,9 +49,10 @@ class NetworkMoves::Sink : public Implements<INetworkStatusEvents> {
 
 NetworkMoves::NetworkMoves(IServiceLocator* locator, TracerRef tracer)
     : sink_(Object<Sink>::New(tracer)) {
-  if (const std::uint32_t error = changes_.Open(platform::NetworkChanges::kMoves)) {
+  if (const std::uint32_t error = changes_.Open(platform::NetworkChanges::kAll)) {
     Trace(tracer, kTraceWarning) << "Cant hear of networks from the kernel " << error;
   }
+  ways_out_ = ReadWaysOut();
   result_t result = GetInterface(locator, subscription_);
   if (Succeeded(result)) {
     result = subscription_ ? subscription_->Subscribe(sink_.get()) : eNoInterface;
@@ -48,9 +72,12 @@ NetworkMoves::~NetworkMoves() {
 
 bool NetworkMoves::Take() {
   bool moved = sink_->changed.exchange(false);
+  const std::lock_guard lock(mutex_);
   if (changes_.signal() && changes_.signal()->Wait(0)) {
     changes_.Reset();
-    moved = true;
+    std::vector<platform::Adapter> now = ReadWaysOut();
+    moved |= now != ways_out_;
+    ways_out_ = std::move(now);
   }
   return moved;
 }

@@ -14,9 +14,6 @@ class NetworkChanges {
     kInterfaces = 1,  // with their addresses
     kRoutes = 2,
     kAll = kInterfaces | kRoutes,
-    // What comes with another network, and hardly without: the kernel doesn't tell of the IPv4
-    // routes that go with an address.
-    kMoves = kRoutes | 4,
   };
 
   // Once, before all else. For the calling thread's namespace. Of the routes only the default ones

@@ -151,7 +151,7 @@ TEST_F(DnsClientTest, ForgetsTheAnswersOfFormerServers) {
   EXPECT_FALSE(network->subscriber);
 }
 
-TEST_F(DnsClientTest, ForgetsItsAnswersWithTheDefaultRouteAndTheAddress) {
+TEST_F(DnsClientTest, ForgetsItsAnswersWithTheNetworkAlone) {
   const NetworkNamespace network;
   if (!network.entered()) GTEST_SKIP() << "No right to make a network namespace";
   network.AddLink("t0");
@@ -159,10 +159,20 @@ TEST_F(DnsClientTest, ForgetsItsAnswersWithTheDefaultRouteAndTheAddress) {
   UseAsSystemServer(server);
   const auto client = MakeClient();
   std::size_t queries = 0;
-  for (const auto& [command, another] : {std::pair("addr add 192.0.2.5/24 dev t0", true),
-                                         {"route add 203.0.113.0/24 dev t0", false},
-                                         {"route add default via 192.0.2.9", true},
-                                         {"addr del 192.0.2.5/24 dev t0", true}}) {
+  for (const auto& [command, another] :
+       {std::pair("addr add 192.0.2.5/24 dev t0", true),
+        {"route add 203.0.113.0/24 dev t0", false},
+        {"route add default via 192.0.2.9", true},
+        {"addr change 192.0.2.5/24 dev t0 valid_lft 3600 preferred_lft 3600", false},
+        {"link add br0 up type bridge", false},
+        {"addr add 172.17.0.1/16 dev br0", false},
+        {"addr del 172.17.0.1/16 dev br0", false},
+        {"addr del 192.0.2.5/24 dev t0; ip addr add 192.0.2.5/24 "
+         "dev t0; ip route add default via 192.0.2.9",
+         true},
+        {"tuntap add tun0 mode tun", false},
+        {"addr add 10.8.0.2/24 dev tun0", true},
+        {"addr del 192.0.2.5/24 dev t0", true}}) {
     EXPECT_EQ(Resolve(*client, "a.test"), "192.0.2.1");
     queries = server.queries();
     network.Ip(command);
@@ -318,12 +328,11 @@ TEST(DnsServerList, ReadsTheFileAgainWhenItHasChangedOrIsOld) {
     }
     return text;
   };
-  EXPECT_THROW(get(), CheckResultFailedException);
-
+  EXPECT_EQ(get(), "same 127.0.0.1:53");
   folder.Write("conf",
                "# nameserver 192.0.2.9\nsearch test\nnameserver 127.0.0.53\r\nnameserver ::1\n"
                "nameserver\nnameserver\t192.0.2.1# the router");
-  EXPECT_EQ(get(), "same 127.0.0.53:53 192.0.2.1:53");
+  EXPECT_EQ(get(), "changed 127.0.0.53:53 192.0.2.1:53");
   folder.Write("conf", "nameserver ::1\n");
   EXPECT_EQ(get(), "changed");
   folder.Write("conf", "nameserver 192.0.2.2\n");

@@ -95,6 +95,26 @@ TEST_F(DnsCacheTest, ForgetsWhatAnotherNetworkHasAnswered) {
   EXPECT_EQ(cache->LookupForward(u"a", nullptr, &addresses), eNotMatched);
 }
 
+TEST(DnsCacheTable, ForgetsAQueryInProgressButForThoseWhoWait) {
+  DnsCacheTable<Forward> table;
+  const DnsCacheTable<Forward>::Key key{u"a", false};
+  Forward::Results found;
+  DnsCacheTable<Forward>::EntryPtr query;
+  const auto find = [&] {
+    return table.FindEntryOrInsertTemporary(key, 0, UINT64_MAX, &found, &query);
+  };
+  EXPECT_EQ(find(), eNotMatched);
+  EXPECT_EQ(find(), eLocked);
+  table.Forget();
+  EXPECT_EQ(find(), eNotMatched);  // the new network is asked at once
+  table.Succeed(key, 0, {"192.0.2.1"}, UINT64_MAX);
+  EXPECT_EQ(table.Wait(query, std::chrono::milliseconds(0), &found), sOk);
+  EXPECT_EQ(found, Forward::Results{"192.0.2.1"});
+  EXPECT_EQ(find(), eNotMatched);
+  table.Succeed(key, 0, {"192.0.2.2"}, UINT64_MAX);
+  EXPECT_EQ(find(), sOk);
+}
+
 TEST_F(DnsCacheTest, AnswersAndFailuresHaveLifetimesOfTheirOwn) {
   Set({.positiveTtl = UINT64_MAX, .negativeTtl = 1});
   Resolve(u"good");
