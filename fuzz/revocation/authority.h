@@ -13,12 +13,7 @@
 namespace network_services::certificate_revocation_checker {
 
 struct Authority {
-  Authority() {
-    chain.MarkChecked(0);
-    chain.MarkChecked(1);
-  }
-
-  Verification verification() const { return {chain.store(), chain.checked(), TestTime()}; }
+  Verification verification() const { return chain.VerificationOf(2, TestTime()); }
 
   const TestCertificate issuer = TestCertificate::Root().IssueCa("Issuer");
   const TestCertificate leaf = issuer.Issue({.crl_urls = {"http://crl.test/1"}});

@@ -11,6 +11,7 @@ namespace dns_client {
 using namespace oxu;
 using network_services::ChainStatus;
 using revocation::CertificateStatus;
+using revocation::Known;
 
 namespace {
 
@@ -39,9 +40,9 @@ ObjectPtr<revocation::AsyncCertRevokeFacade> DohRevocationSource::GetChecker() {
   return checker_;
 }
 
-Task<CertificateStatus> SystemTrustCheck::CheckCertificatesRevocation(
+Task<Known> SystemTrustCheck::CheckCertificatesRevocation(
     string_view_t, revocation::DerChain chain, byte_range_t stapled, revocation::CheckPolicy,
-    datetime_t time, const optional_t<network_services::ProxySettings>&,
+    datetime_t time, const optional_t<network_services::ProxySettings>&, std::uint64_t,
     const CancellationToken& caller, ITracer*) {
   const ObjectPtr<SystemTrustCheck> self(this);
   const CancellationToken stop = caller;
@@ -50,18 +51,20 @@ Task<CertificateStatus> SystemTrustCheck::CheckCertificatesRevocation(
     evidence.sent.emplace(evidence.sent.begin(), der.begin(), der.end());
   }
   // The arguments are not used beyond this line.
-  const bool trusted = co_await IsCertificateTrustedByWindowsStorage(evidence, stop);
-  co_return trusted ? CertificateStatus::kGood : CertificateStatus::kUnknown;
+  co_return co_await IsCertificateTrustedByWindowsStorage(evidence, stop);
 }
 
-Step<bool> SystemTrustCheck::IsCertificateTrustedByWindowsStorage(const Evidence& evidence,
-                                                                  const CancellationToken& stop) {
+Step<Known> SystemTrustCheck::IsCertificateTrustedByWindowsStorage(const Evidence& evidence,
+                                                                   const CancellationToken& stop) {
+  duration_t fresh_for = platform::kForever;
   ChainStatus status = co_await CheckChain(evidence.sent);
   if (stop.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
   if (status.trusted() && checker_) {
     const std::vector<byte_range_t> chain(status.chain.begin(), status.chain.end());
     if (!evidence.stapled.empty()) status.error = co_await CheckStaple(chain, evidence);
-    if (status.trusted()) status.error = co_await CheckOnline(chain, evidence.time, stop);
+    if (status.trusted()) {
+      status.error = co_await CheckOnline(chain, evidence.time, stop, fresh_for);
+    }
     if (status.error == network_services::kRevocationOffline) {
       Trace(tracer_, kTraceDebug) << "Checking revocation through cache only";
       status.error = co_await CheckInCache(chain, evidence.time);
@@ -71,7 +74,8 @@ Step<bool> SystemTrustCheck::IsCertificateTrustedByWindowsStorage(const Evidence
                              << (status.checked ? "verified" : "not verified") << " err 0x"
                              << Hex(status.error, 0) << " - "
                              << network_services::CertificateErrorName(status.error);
-  co_return status.trusted();
+  co_return Known{status.trusted() ? CertificateStatus::kGood : CertificateStatus::kUnknown,
+                  fresh_for};
 }
 
 // On a thread of its own, since it reads and parses all of the system's CAs.
@@ -92,12 +96,13 @@ Step<ChainStatus> SystemTrustCheck::CheckChain(const Certificates& sent) {
 // answer goes to the cache, and spares the download.
 Step<SystemTrustCheck::Status> SystemTrustCheck::CheckStaple(revocation::DerChain chain,
                                                              const Evidence& evidence) {
-  const Task<CertificateStatus> check = checker_->CheckCertificatesRevocation(
+  const Task<Known> check = checker_->CheckCertificatesRevocation(
       url_, chain, evidence.stapled, network_services::kRevocationOcspStapling, evidence.time, {},
-      {}, nullptr);
+      kRevocationWait, {}, nullptr);
   try {
-    const CertificateStatus status = co_await check;
-    if (status == CertificateStatus::kRevoked) co_return network_services::kCertificateRevoked;
+    const Known known = co_await check;
+    if (known.status == CertificateStatus::kRevoked)
+      co_return network_services::kCertificateRevoked;
   } catch (const std::exception&) {
     TraceCurrentException(tracer_, kTrustTag);
     if (IsMustStaple(tracer_, evidence.sent.front()))
@@ -109,16 +114,20 @@ Step<SystemTrustCheck::Status> SystemTrustCheck::CheckStaple(revocation::DerChai
 // An answer that can't be used is as good as none: whoever can forge one can withhold one.
 Step<SystemTrustCheck::Status> SystemTrustCheck::CheckOnline(revocation::DerChain chain,
                                                              datetime_t time,
-                                                             const CancellationToken& stop) {
-  const Task<CertificateStatus> check = checker_->CheckCertificatesRevocation(
-      url_, chain, {}, network_services::kRevocationFull, time, {}, {}, nullptr);
+                                                             const CancellationToken& stop,
+                                                             duration_t& fresh_for) {
+  fresh_for = 0;
+  const Task<Known> check = checker_->CheckCertificatesRevocation(
+      url_, chain, {}, network_services::kRevocationFull, time, {}, kRevocationWait, {}, nullptr);
   const CancellationSource wait(stop);
-  const Task<CertificateStatus> answer = RunWithTimeout(UntilStopped(check, wait.GetToken()), wait,
-                                                        kRevocationWait, tracer_, {}, *io_);
+  const Task<Known> answer = RunWithTimeout(UntilStopped(check, wait.GetToken()), wait,
+                                            kRevocationWait, tracer_, {}, *io_);
   try {
-    const CertificateStatus status = co_await answer;
-    if (status == CertificateStatus::kGood) co_return network_services::kCertificateOk;
-    if (status == CertificateStatus::kRevoked) co_return network_services::kCertificateRevoked;
+    const Known known = co_await answer;
+    fresh_for = known.fresh_for;
+    if (known.status == CertificateStatus::kGood) co_return network_services::kCertificateOk;
+    if (known.status == CertificateStatus::kRevoked)
+      co_return network_services::kCertificateRevoked;
     co_return network_services::kNoRevocationCheck;
   } catch (const std::exception&) {
     if (stop.IsStopRequested()) throw;
@@ -129,8 +138,8 @@ Step<SystemTrustCheck::Status> SystemTrustCheck::CheckOnline(revocation::DerChai
 
 Step<SystemTrustCheck::Status> SystemTrustCheck::CheckInCache(revocation::DerChain chain,
                                                               datetime_t time) {
-  const CertificateStatus status = co_await checker_->CheckInCache(chain, time);
-  if (status == CertificateStatus::kRevoked) co_return network_services::kCertificateRevoked;
+  const Known known = co_await checker_->CheckInCache(chain, time);
+  if (known.status == CertificateStatus::kRevoked) co_return network_services::kCertificateRevoked;
   co_return network_services::kCertificateOk;
 }
 

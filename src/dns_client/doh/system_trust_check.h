@@ -42,10 +42,10 @@ class SystemTrustCheck : public oxu::Implements<revocation::IAsyncCertificatesRe
       : tracer_(tracer), io_(std::move(io)), url_(url), checker_(std::move(checker)) {}
 
   // On the I/O thread. kGood for a trusted server alone.
-  oxu::Task<revocation::CertificateStatus> CheckCertificatesRevocation(
+  oxu::Task<revocation::Known> CheckCertificatesRevocation(
       oxu::string_view_t host, revocation::DerChain chain, oxu::byte_range_t stapled,
       revocation::CheckPolicy policy, oxu::datetime_t time,
-      const oxu::optional_t<network_services::ProxySettings>& proxy,
+      const oxu::optional_t<network_services::ProxySettings>& proxy, std::uint64_t time_left,
       const oxu::CancellationToken& stop, oxu::ITracer* tracer) override;
 
  private:
@@ -59,12 +59,12 @@ class SystemTrustCheck : public oxu::Implements<revocation::IAsyncCertificatesRe
     oxu::datetime_t time;
   };
 
-  oxu::Step<bool> IsCertificateTrustedByWindowsStorage(const Evidence& evidence,
-                                                       const oxu::CancellationToken& stop);
+  oxu::Step<revocation::Known> IsCertificateTrustedByWindowsStorage(
+      const Evidence& evidence, const oxu::CancellationToken& stop);
   oxu::Step<network_services::ChainStatus> CheckChain(const Certificates& sent);
   oxu::Step<Status> CheckStaple(revocation::DerChain chain, const Evidence& evidence);
   oxu::Step<Status> CheckOnline(revocation::DerChain chain, oxu::datetime_t time,
-                                const oxu::CancellationToken& stop);
+                                const oxu::CancellationToken& stop, oxu::duration_t& fresh_for);
   oxu::Step<Status> CheckInCache(revocation::DerChain chain, oxu::datetime_t time);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;

@@ -6,7 +6,6 @@
 #include "network_services/http/argument_conversions.h"
 #include "network_services/http/configuration.h"
 #include "network_services/http/printers.h"
-#include "network_services/revocation/status/status_requests.h"
 #include "network_services/tls/features.h"
 #include "network_services/tls/settings/policy_digest.h"
 
@@ -449,62 +448,33 @@ result_t HttpClientImpl::SendRequestAsync(TextRange url, const HttpRequestParams
 }
 
 // The URL comes from a certificate, which must not name one of this machine's sockets.
-ObjectPtr<oxu::ITaskHandle> HttpClientImpl::StartDownload(
-    const revocation::StatusDownload& download) {
-  std::string url(download.url);
-  if (!CheckUrlScheme(tracer(), download.url) || !TakeUnixSocketPath(url).empty()) {
-    oxu::ThrowCheckResultFailed(eInvalidArgument);
-  }
-  const revocation::RevocationRequestSettings& options = download.settings;
-  const auto settings = std::make_shared<ClientSettings>(*GetSettings());
-  ResolverSet& resolvers = settings->resolvers;
-  if (options.dnsResolver) resolvers.custom = options.dnsResolver;
-  resolvers.use_dns_client_for_proxy |= options.useDnsClientForProxy;
-  resolvers.disable_fallback |= options.disableFallbackToSystemDnsResolver;
-  if (options.proxySettings) settings->custom_proxy = options.proxySettings;
-  // What is downloaded carries its own signature, so any server may send it.
-  settings->tls =
-      std::make_shared<TlsSettings>(tracer(), TlsOptions{.strategy = kDontUseCaCertificates});
-  settings->http_version = kHttp11;  // where libcurl ends the connection with the download's time
-
-  const Controller controller =
-      MakeController(settings, {.url = std::move(url),
-                                .type = download.type,
-                                .params = download.params,
-                                .input = ObjectPtr(download.body),
-                                .output = ObjectPtr(download.answer),
-                                .callback = WrapCallback(tracer(), download.handler),
-                                .longest_time = download.longest_time});
-  ObjectPtr<oxu::ITaskHandle> operation = MakeOperationController(controller.get());
-  controller->StartRequest();
-  return operation;
-}
-
-result_t HttpClientImpl::TryToRequestCertStatusUsingOcspAsync(
-    revocation::ICertRevokeCache* cache, const revocation::RevocationRequestSettings& settings,
-    const HttpRequestParams& params, oxu::string_view_t url, X509* certificate, X509* issuer,
-    X509_STORE* store, stack_st_X509* checked, oxu::datetime_t time,
-    revocation::IRevocationRequestCallback* callback, oxu::ITaskHandle** request) {
-  return revocation::TryToRequestCertStatusUsingOcspAsync(
-      GetServiceLocator(), [this](const auto& download) { return StartDownload(download); }, cache,
-      settings, params, url, certificate, issuer, store, checked, time, callback, request);
-}
-
-result_t HttpClientImpl::TryToRequestCertStatusUsingCrlAsync(
-    revocation::ICertRevokeCache* cache, const revocation::RevocationRequestSettings& settings,
-    const HttpRequestParams& params, X509* certificate, X509_STORE* store, stack_st_X509* checked,
-    oxu::string_view_t url, oxu::datetime_t time, revocation::IRevocationRequestCallback* callback,
-    oxu::ITaskHandle** request) {
-  return revocation::TryToRequestCertStatusUsingCrlAsync(
-      GetServiceLocator(), [this](const auto& download) { return StartDownload(download); }, cache,
-      settings, params, certificate, store, checked, url, time, callback, request);
-}
-
-result_t HttpClientImpl::CheckOcspStapplingStatus(
-    revocation::ICertRevokeCache* cache, oxu::byte_range_t stapled, const std::vector<X509*>& chain,
-    oxu::datetime_t time, X509_STORE* store, revocation::IRevocationRequestCallback* callback) {
-  return revocation::CheckOcspStapplingStatus(GetServiceLocator(), cache, stapled, chain, time,
-                                              store, callback);
+result_t HttpClientImpl::StartDownload(const revocation::StatusDownload& download,
+                                       oxu::ITaskHandle** request) {
+  return Guarded(tracer(), kTag, [&] {
+    std::string url(download.url);
+    if (!CheckUrlScheme(tracer(), download.url) || !TakeUnixSocketPath(url).empty()) {
+      oxu::ThrowCheckResultFailed(eInvalidArgument);
+    }
+    const revocation::RevocationRequestSettings& options = download.settings;
+    const auto settings = std::make_shared<ClientSettings>(*GetSettings());
+    ResolverSet& resolvers = settings->resolvers;
+    if (options.dnsResolver) resolvers.custom = options.dnsResolver;
+    resolvers.use_dns_client_for_proxy |= options.useDnsClientForProxy;
+    resolvers.disable_fallback |= options.disableFallbackToSystemDnsResolver;
+    if (options.proxySettings) settings->custom_proxy = options.proxySettings;
+    // What is downloaded carries its own signature, so any server may send it.
+    settings->tls =
+        std::make_shared<TlsSettings>(tracer(), TlsOptions{.strategy = kDontUseCaCertificates});
+    settings->http_version = kHttp11;  // where libcurl ends the connection with the download's time
+    Start(*MakeController(settings, {.url = std::move(url),
+                                     .type = download.type,
+                                     .params = download.params,
+                                     .input = ObjectPtr(download.body),
+                                     .output = ObjectPtr(download.answer),
+                                     .callback = WrapCallback(tracer(), download.handler),
+                                     .longest_time = download.longest_time}),
+          request, MakeOperationController);
+  });
 }
 
 }  // namespace network_services::http_client

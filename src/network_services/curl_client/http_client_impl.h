@@ -9,10 +9,6 @@
 #include "network_services/curl_client/request.h"
 #include "network_services/revocation/contract/status_requester.h"
 
-namespace network_services::certificate_revocation_checker {
-struct StatusDownload;
-}
-
 namespace network_services::http_client {
 
 class HttpAsyncOperationController;
@@ -98,24 +94,8 @@ class HttpClientImpl
                             IIO* request_body, IIO* response_body, IHttpRequestCallbackC* callback,
                             IHttpAsyncOperation2** operation) override;
 
-  result_t TryToRequestCertStatusUsingOcspAsync(
-      certificate_revocation_checker::ICertRevokeCache* cache,
-      const certificate_revocation_checker::RevocationRequestSettings& settings,
-      const HttpRequestParams& params, oxu::string_view_t url, X509* certificate, X509* issuer,
-      X509_STORE* store, stack_st_X509* checked, oxu::datetime_t time,
-      certificate_revocation_checker::IRevocationRequestCallback* callback,
-      oxu::ITaskHandle** request) override;
-  result_t TryToRequestCertStatusUsingCrlAsync(
-      certificate_revocation_checker::ICertRevokeCache* cache,
-      const certificate_revocation_checker::RevocationRequestSettings& settings,
-      const HttpRequestParams& params, X509* certificate, X509_STORE* store, stack_st_X509* checked,
-      oxu::string_view_t url, oxu::datetime_t time,
-      certificate_revocation_checker::IRevocationRequestCallback* callback,
-      oxu::ITaskHandle** request) override;
-  result_t CheckOcspStapplingStatus(
-      certificate_revocation_checker::ICertRevokeCache* cache, oxu::byte_range_t stapled,
-      const std::vector<X509*>& chain, oxu::datetime_t time, X509_STORE* store,
-      certificate_revocation_checker::IRevocationRequestCallback* callback) override;
+  result_t StartDownload(const certificate_revocation_checker::StatusDownload& download,
+                         oxu::ITaskHandle** request) override;
 
  private:
   using Controller = oxu::ObjectPtr<HttpAsyncOperationController>;
@@ -151,8 +131,6 @@ class HttpClientImpl
                             RequestType type, IIO* request_body, IIO* response_body,
                             IHttpClientRequestCallback* callback);
   Controller MakeController(Settings settings, RequestDescription description);
-  oxu::ObjectPtr<oxu::ITaskHandle> StartDownload(
-      const certificate_revocation_checker::StatusDownload& download);
 
   const oxu::ObjectPtr<oxu::IObject> factory_;
   const Facades facades_;

@@ -197,7 +197,6 @@ bool TlsVerificationContext::NeedsRevocationCheck() const {
 std::optional<RevocationCheckInput> TlsVerificationContext::BeginRevocationCheck() {
   if (!ssl_) oxu::ThrowCheckResultFailed(oxu::eInvalidState);
   if (SSL_session_reused(ssl_)) {
-    EndRevocationCheck(kStatusGood);
     return std::nullopt;
   }
   const oxu::byte_range_t stapled = GetStapledOcspResponse(ssl_);
@@ -225,12 +224,12 @@ std::optional<RevocationCheckInput> TlsVerificationContext::BeginRevocationCheck
   return input;
 }
 
-void TlsVerificationContext::EndRevocationCheck(std::uint8_t status) {
+void TlsVerificationContext::EndRevocationCheck(std::uint8_t status, oxu::duration_t fresh_for) {
   if (status == kStatusRevoked) oxu::ThrowCheckResultFailed(eServerCertificateIsRevoked);
   if (status != kStatusGood) oxu::ThrowCheckResultFailed(eInvalidPeerCertificate);
   if (!connection_) return;
   const std::lock_guard lock(connection_->mutex);
-  if (connection_->sessions) connection_->sessions->Confirm();
+  if (connection_->sessions) connection_->sessions->Confirm(fresh_for);
 }
 
 void TlsVerificationContext::SslConnectError() {

@@ -4,7 +4,10 @@
 //   tls.SetupSsl(port, connection, host);
 //   ... the handshake; after a failure certificate_error() may tell why ...
 //   if (tls.NeedsRevocationCheck()) {
-//     if (auto check = tls.BeginRevocationCheck()) tls.EndRevocationCheck(co_await Ask(*check));
+//     if (auto check = tls.BeginRevocationCheck()) {
+//       const Known known = co_await Ask(*check);
+//       tls.EndRevocationCheck(known.status, known.fresh_for);
+//     }
 //   }
 #pragma once
 
@@ -70,9 +73,9 @@ class TlsVerificationContext {
   // eInvalidPeerCertificate when the server owes a stapled response. The connection must be alive.
   std::optional<RevocationCheckInput> BeginRevocationCheck();
 
-  // With the checker's status: 0 stores the session; 1 raises eServerCertificateIsRevoked and any
-  // other eInvalidPeerCertificate.
-  void EndRevocationCheck(std::uint8_t status);
+  // With the checker's status: 0 stores the session, for as long as that is fresh; 1 raises
+  // eServerCertificateIsRevoked and any other eInvalidPeerCertificate.
+  void EndRevocationCheck(std::uint8_t status, oxu::duration_t fresh_for);
 
   // For a request that ends with eSslConnectError: reports that, unless a fault is reported
   // already.

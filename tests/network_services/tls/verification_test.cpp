@@ -503,17 +503,29 @@ TEST_F(VerificationTest, StoresASessionOnlyAfterItsRevocationCheck) {
   const auto certificate = ca_.Issue();
   const SslContextPtr server = MakeServer(certificate);
   const TlsRequestPolicy policy = TrustingRoot({.config = {.checkCertificateRevocation = true}});
-  const std::pair<std::uint8_t, oxu::result_t> verdicts[] = {
-      {1, eServerCertificateIsRevoked}, {2, eInvalidPeerCertificate}, {0, oxu::sOk}};
-  for (const auto& [status, result] : verdicts) {
+  const struct {
+    std::uint8_t status;
+    oxu::duration_t fresh_for;
+    oxu::result_t result;
+    bool ticket_comes_later = false;
+  } kVerdicts[] = {{1, 60'000, eServerCertificateIsRevoked},
+                   {2, 60'000, eInvalidPeerCertificate},
+                   {0, 0, oxu::sOk},
+                   {0, 0, oxu::sOk, true},
+                   {0, 60'000, oxu::sOk}};
+  for (const auto& [status, fresh_for, result, ticket_comes_later] : kVerdicts) {
     Client client(tracer_, policy);
     ASSERT_TRUE(client.Handshake(server));
-    client.ReadAnswer();
+    if (!ticket_comes_later) client.ReadAnswer();
     const auto check = client.tls->BeginRevocationCheck();
     ASSERT_TRUE(check);
     ASSERT_EQ(check->chain.size(), 3u);
     EXPECT_EQ(oxu::byte_range_t(check->chain.back()), oxu::byte_range_t(certificate.Der()));
-    EXPECT_EQ(Raised([&, status = status] { client.tls->EndRevocationCheck(status); }), result);
+    EXPECT_EQ(Raised([&, status = status, fresh_for = fresh_for] {
+                client.tls->EndRevocationCheck(status, fresh_for);
+              }),
+              result);
+    if (ticket_comes_later) client.ReadAnswer();
   }
   Client client(tracer_, policy);
   ASSERT_TRUE(client.Handshake(server));

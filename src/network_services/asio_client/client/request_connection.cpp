@@ -405,7 +405,7 @@ Step<> RequestConnection::UpgradeToSsl() {
   if (!tls_.NeedsRevocationCheck()) co_return;
   Trace(tracer_, kTraceInfo) << "CheckCertificateRevocation ";
   const Phase phase(timings_, RequestPhase::kRevocationCheck);
-  co_await tls_.CheckRevocation(stop_);
+  co_await tls_.CheckRevocation(limit_.GetRemaining().value_or(UINT64_MAX), stop_);
 }
 
 // Also for a connection from the pool: others may be waiting to hear what the server speaks.

@@ -70,7 +70,7 @@ Step<> TlsConnectionState::Handshake(TcpSocket& connection, bool offer_http2,
   }
 }
 
-Step<> TlsConnectionState::CheckRevocation(const CancellationToken& stop) {
+Step<> TlsConnectionState::CheckRevocation(std::uint64_t time_left, const CancellationToken& stop) {
   try {
     const std::optional<RevocationCheckInput> input = context_->BeginRevocationCheck();
     if (!input) co_return;
@@ -80,13 +80,13 @@ Step<> TlsConnectionState::CheckRevocation(const CancellationToken& stop) {
 
     const auto check = client_.revocation_checker->CheckCertificatesRevocation(
         input->host, chain, input->stapled_response, client_.tls_policy.revocation_policy,
-        input->time, proxy, stop, tracer_);
+        input->time, proxy, time_left, stop, tracer_);
     // The host's checker may ignore the token. The client's own is waited for even after a stop,
     // so that none of its work outlives the client.
     const auto answer =
         client_.settings.customRevocationChecker ? check : UntilStopped(check, stop);
-    const auto status = co_await answer;
-    context_->EndRevocationCheck(static_cast<std::uint8_t>(status));
+    const auto known = co_await answer;
+    context_->EndRevocationCheck(static_cast<std::uint8_t>(known.status), known.fresh_for);
   } catch (...) {
     const result_t error = TraceCurrentException(tracer_, nullptr);
     Trace(tracer_, kTraceError) << "CheckCertificateRevocation failed";

@@ -22,7 +22,8 @@ class TlsConnectionState {
   oxu::Step<> Handshake(TcpSocket& connection, bool offer_http2,
                         const oxu::CancellationToken& stop);
   bool NeedsRevocationCheck() const { return context_->NeedsRevocationCheck(); }
-  oxu::Step<> CheckRevocation(const oxu::CancellationToken& stop);
+  // `time_left` is that for connecting, in milliseconds.
+  oxu::Step<> CheckRevocation(std::uint64_t time_left, const oxu::CancellationToken& stop);
 
   // What the trust service made of the chain; empty when it was not asked.
   std::string trust_flags() const { return context_->trust_flags(); }

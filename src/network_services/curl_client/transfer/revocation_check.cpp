@@ -33,11 +33,21 @@ std::optional<result_t> AsyncRevocationProxyCallback::verdict() const {
   return verdict_;
 }
 
+duration_t AsyncRevocationProxyCallback::fresh_for() const {
+  const std::lock_guard lock(mutex_);
+  return fresh_for_;
+}
+
 ObjectPtr<ITaskHandle> AsyncRevocationProxyCallback::Detach() {
   std::function<void()> answered;
   const std::lock_guard lock(mutex_);
   answered.swap(answered_);
   return std::move(operation_);
+}
+
+void AsyncRevocationProxyCallback::OnKnown(const Known& known) {
+  const std::lock_guard lock(mutex_);
+  fresh_for_ = known.fresh_for;
 }
 
 result_t AsyncRevocationProxyCallback::CertificateChecked(CertificateStatus status) {

@@ -10,12 +10,14 @@
 #include <oxu/runtime/implements.h>
 
 #include "network_services/http/request_trace.h"
+#include "network_services/revocation/contract/known.h"
 #include "network_services/tls/verification_context.h"
 
 namespace network_services::http_client {
 
 class AsyncRevocationProxyCallback
-    : public oxu::Implements<certificate_revocation_checker::IRevocationCheckCallback> {
+    : public oxu::Implements<certificate_revocation_checker::IRevocationCheckCallback,
+                             certificate_revocation_checker::IKnownCallback> {
  public:
   struct Question {
     oxu::ObjectPtr<certificate_revocation_checker::ICertificatesRevocationChecker2> checker;
@@ -34,10 +36,13 @@ class AsyncRevocationProxyCallback
 
   // sOk, or what the request is to end with.
   std::optional<oxu::result_t> verdict() const;
+  // Of a good verdict, in milliseconds.
+  oxu::duration_t fresh_for() const;
 
   // Answers the check if it is still running, for the caller to cancel.
   oxu::ObjectPtr<oxu::ITaskHandle> Detach();
 
+  void OnKnown(const certificate_revocation_checker::Known& known) override;
   oxu::result_t CertificateChecked(
       certificate_revocation_checker::CertificateStatus status) override;
   oxu::result_t CheckFailed(oxu::result_t result) override;
@@ -49,6 +54,7 @@ class AsyncRevocationProxyCallback
   mutable std::mutex mutex_;
   std::function<void()> answered_;  // empty once answered or detached
   std::optional<oxu::result_t> verdict_;
+  oxu::duration_t fresh_for_ = 0;
   oxu::ObjectPtr<oxu::ITaskHandle> operation_;
 };
 

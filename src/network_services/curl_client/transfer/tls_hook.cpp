@@ -261,7 +261,7 @@ void TlsHook::OnHandshakeDone(const SSL* connection) {
     const bool enabled = request_.settings.tls->config.checkCertificateRevocation;
     log_(kTraceInfo) << "\tm_checkRevocation " << (enabled ? "ebabled" : "disabled")
                      << " certificateHandlerCheckedRevocation " << (enabled ? "true" : "false");
-    return verification_->EndRevocationCheck(kNotRevoked);
+    return verification_->EndRevocationCheck(kNotRevoked, oxu::platform::kForever);
   }
   if (const std::string verdict = verification_->trust_flags();
       !verdict.empty() && request_.settings.Has(kReportZevVerdicts)) {
@@ -291,7 +291,7 @@ void TlsHook::RequireStapleIfCheckable(const RevocationCheckInput& input) {
   if (!NamesOcspResponder(chain.back().get())) {
     log_(kTraceInfo) << " OcspStaplingOnlyCheck is set, but no ocsp urls were found for "
                      << TraceCertSubject{chain.back().get()};
-    return verification_->EndRevocationCheck(kNotRevoked);
+    return verification_->EndRevocationCheck(kNotRevoked, oxu::platform::kForever);
   }
   log_(kTraceError) << " OcspStaplingOnlyCheck is set, but ocsp response was not found.";
   verification_->errors().verification.push_back(
@@ -335,10 +335,11 @@ void TlsHook::StartRevocationCheck(RevocationCheckInput input) {
 CURLcode TlsHook::Resume() {
   const std::optional<result_t> verdict = revocation_ ? revocation_->verdict() : std::nullopt;
   if (!verdict) return CURLE_OK;
+  const oxu::duration_t fresh_for = revocation_->fresh_for();
   ReleaseRevocation();
   if (Failed(*verdict)) verification_error_ = *verdict;
   if (refused()) return CURLE_PEER_FAILED_VERIFICATION;
-  verification_->EndRevocationCheck(kNotRevoked);
+  verification_->EndRevocationCheck(kNotRevoked, fresh_for);
   return Unpause();
 }
 

@@ -4,73 +4,16 @@
 
 #include <oxu/network_services/http/http_errors.h>
 
+#include "network_services/asio_client/client/http_client.h"
 #include "network_services/revocation/async_facade/cert_revoke_request.h"
+#include "network_services/revocation/facade/facade_core.h"
+#include "oxu/runtime/io/memory_io.h"
 #include "oxu/runtime/time/clock.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
-#include "oxu/threading/io_context/io_context_thread_pool.h"
+#include "oxu/threading/io_context/timeout.h"
 
 namespace network_services::certificate_revocation_checker {
 namespace {
-
-// A check that was started with a callback, until that has been called.
-class RevocationCheckOperation : public ImplementsNulling<IAsyncRequest> {
- public:
-  using List = PendingRequests<ObjectPtr<RevocationCheckOperation>>;
-
-  RevocationCheckOperation(ITracer* tracer, IRevocationCheckCallback* callback)
-      : tracer_(tracer), callback_(callback) {}
-
-  result_t Wait() override { return WaitFor(platform::kForever); }
-  result_t WaitFor(duration_t milliseconds) override {
-    return delivered_.Wait(milliseconds) ? sOk : sFalse;
-  }
-  result_t Cancel() override {
-    stop_.RequestStop();
-    return sOk;
-  }
-
-  CancellationToken GetToken() const { return stop_.GetToken(); }
-
-  Step<> Deliver(Task<CertificateStatus> check, List& list) {
-    CertificateStatus status = CertificateStatus::kUnknown;
-    result_t result = sOk;
-    try {
-      status = co_await check;
-    } catch (...) {
-      result = TraceCurrentException(tracer_, nullptr);
-    }
-    Guarded(tracer_, nullptr, [&] { Failed(result) ? ReportFailure(result) : Report(status); });
-    callback_.reset();
-    list.Remove(ObjectPtr(this));
-    delivered_.Set();
-  }
-
- private:
-  void Report(CertificateStatus status) {
-    Trace(tracer_, kTraceInfo) << "<- CertificateChecked " << status << "{";
-    callback_->CertificateChecked(status);
-    Trace(tracer_, kTraceInfo) << "<- CertificateChecked " << status << "}";
-  }
-  void ReportFailure(result_t result) {
-    const ResultCodeWithText code{result, HttpsErrorText};
-    Trace(tracer_, kTraceInfo) << "<- CheckFailed " << code << "{";
-    callback_->CheckFailed(result);
-    Trace(tracer_, kTraceInfo) << "<- CheckFailed " << code << "}";
-  }
-
-  const ObjectPtr<ITracer> tracer_;
-  ObjectPtr<IRevocationCheckCallback> callback_;
-  const CancellationSource stop_;
-  platform::Event delivered_{platform::Event::kManualReset};
-};
-
-ObjectPtr<ICertRevokeCache> GetCache(IServiceLocator* locator) {
-  ObjectPtr<ICertRevokeCache> cache;
-  if (const result_t result = GetInterface(locator, cache); Failed(result)) {
-    ThrowCheckResultFailedWithMessage(result, "Cant get ICertRevokeCache from SL");
-  }
-  return cache;
-}
 
 // What is downloaded carries its own signature, so any server may send it.
 network_casablanca::HttpClientSettings ForDownloads(
@@ -84,59 +27,106 @@ network_casablanca::HttpClientSettings ForDownloads(
 
 class AsyncCertRevokeFacade::AsyncCertRevokeFacadeImpl {
  public:
+  // What a check is given, but for its sources.
+  struct Question {
+    string_view_t url;
+    DerChain chain;
+    oxu::byte_range_t stapled;
+    CheckPolicy policy;
+    datetime_t time;
+    ITracer* tracer = nullptr;
+  };
+
   AsyncCertRevokeFacadeImpl(IServiceLocator* locator, ITracer* tracer,
                             const network_casablanca::HttpClientSettings& settings)
       : locator_(locator),
         tracer_(MakePrefixTracer("certrevoke", tracer)),
-        cache_(GetCache(locator)),
-        io_(CreateIoContextThreadPool(locator, u"certrev")),
-        client_(locator, io_, ForDownloads(settings)) {
+        core_(locator, HeaderDialect::kAsio,
+              [this](const auto&... arguments) { return Download(arguments...); }),
+        client_(locator, core_.io(), ForDownloads(settings)) {
     Trace(tracer_, kTraceInfo) << "AsyncCertRevokeFacadeImpl " << this;
   }
 
   ~AsyncCertRevokeFacadeImpl() {
     Trace(tracer_, kTraceInfo) << "~AsyncCertRevokeFacadeImpl {" << this;
-    requests_.Drain(
-        tracer_.get(), [](const auto& request) { request->CancelAndWait(); },
-        "Remaining cert revoke requests ");
-    operations_.Drain(nullptr, [](const auto& operation) { operation->Wait(); });
+    core_.Close();
     Trace(tracer_, kTraceInfo) << "~AsyncCertRevokeFacadeImpl }" << this;
   }
 
-  Task<CertificateStatus> Check(CertRevokeRequest::Parameters parameters) {
-    if (!parameters.tracer) parameters.tracer = tracer_.get();
+  const FacadeCore& core() const { return core_; }
+
+  Task<Known> Check(const Question& question, const Asker& asker) {
+    ITracer* const tracer = question.tracer ? question.tracer : tracer_.get();
     try {
-      if (parameters.stop.IsStopRequested()) return FailedTask<CertificateStatus>(eCancelled);
-      if (parameters.chain.empty()) {
-        Trace(parameters.tracer, kTraceInfo) << "Certificate chain is empty";
-        return ReadyTask(CertificateStatus::kGood);
+      if (asker.caller.IsStopRequested()) return FailedTask<Known>(eCancelled);
+      if (question.chain.empty()) {
+        Trace(tracer, kTraceInfo) << "Certificate chain is empty";
+        return ReadyTask(Known{CertificateStatus::kGood, platform::kForever});
       }
-      const CertRevokeRequest::Owner owner{locator_, cache_.get(), client_, *io_, requests_};
-      return std::make_shared<CertRevokeRequest>(owner, parameters)->Start();
+      const auto check = std::make_shared<CertRevokeRequest>(
+          ChainCheck::Parameters{locator_, core_.cache(), asker, question.url, question.chain,
+                                 question.stapled, question.policy, question.time},
+          tracer);
+      return UntilStopped(RunOn(*core_.io(), [check] { return check->Run(); }), asker.caller);
     } catch (const std::exception&) {
-      TraceCurrentException(parameters.tracer, nullptr);
-      return FailedTask<CertificateStatus>(std::current_exception());
+      TraceCurrentException(tracer, nullptr);
+      return FailedTask<Known>(std::current_exception());
     }
   }
 
-  // The callback may release the facade at once, so nothing of it is touched after RunOn has begun.
-  void Deliver(const ObjectPtr<RevocationCheckOperation>& operation,
-               const Task<CertificateStatus>& check) {
-    const std::shared_ptr<IoContextThreadPool> io = io_;
-    operations_.Add(operation);
-    ScopeGuard unstarted([&] { operations_.Remove(operation); });
-    RunOn(*io, [operation, check, &list = operations_] { return operation->Deliver(check, list); });
-    unstarted.Dismiss();
+  ObjectPtr<IAsyncRequest> Start(const Question& question,
+                                 const RevocationRequestSettings& settings,
+                                 IRevocationCheckCallback* callback) {
+    const CancellationSource stop;
+    const auto operation = Object<RevocationCheckOperation>::New(
+        tracer_.get(), RevocationCheckOperation::Marks{"", "{", "}"}, callback, stop);
+    const Asker asker = core_.MakeAsker(settings, stop.GetToken());
+    // The callback may release the facade at once, so nothing of it is touched afterwards.
+    RevocationCheckOperation::Deliver(operation, Check(question, asker), asker.owner);
+    return operation;
   }
 
  private:
+  Task<Downloaded> Download(RevocationRequestSettings settings, string_t url,
+                            StatusQuery::Download download, CancellationToken stop) {
+    const ObjectPtr<IIO> body =
+        download.body ? download.body : ObjectPtr<IIO>(Object<MemoryIO>::New(std::string()));
+    network_casablanca::RequestSettings request(download.type, url);
+    const std::shared_ptr<IIoContextProvider>& io = core_.io();
+    request.headers = download.headers;
+    request.body.input =
+        network_casablanca::CreateIioInputStream(body.get(), io->GetWeakScheduler());
+    request.body.output =
+        network_casablanca::CreateIioOutputStream(download.answer.get(), io->GetWeakScheduler());
+    request.maxRedirectsCount = http_client::HttpRequestParams().MaximumRedirectsCount;
+    if (settings.proxySettings) request.customProxySettings = *settings.proxySettings;
+    request.connectTimeout = download.longest_silence;
+    request.requestTimeout = download.longest_silence;
+
+    const CancellationSource source(stop);
+    const Timeout limit(*io, tracer_, source, download.longest_time);
+    try {
+      const Task<network_casablanca::HttpResponse> exchange =
+          client_.AddRequest(std::move(request), source.GetToken(), tracer_.get());
+      const network_casablanca::HttpResponse response = co_await exchange;
+      co_await response->bodyDone;
+      co_return Downloaded{
+          sOk,
+          response->statusCode,
+          response->headers,
+          string_t(network_casablanca::FindHeaderValue(response->headers, "content-type")),
+          {},
+          response->serverEndpoint.value_or(ip_endpoint_t())};
+    } catch (const std::exception&) {
+      if (!IsTimedOut(source, stop)) throw;
+      TraceCurrentException(tracer_, nullptr);
+      ThrowCheckResultFailed(eTimeout);
+    }
+  }
+
   IServiceLocator* const locator_;
   const ObjectPtr<ITracer> tracer_;
-  const std::shared_ptr<Memo> memo_ = Memo::Get();
-  const ObjectPtr<ICertRevokeCache> cache_;
-  PendingRequests<std::shared_ptr<CertRevokeRequest>> requests_;
-  RevocationCheckOperation::List operations_;
-  const std::shared_ptr<IoContextThreadPool> io_;
+  FacadeCore core_;
   network_casablanca::HttpClient client_;
 };
 
@@ -175,25 +165,28 @@ result_t AsyncCertRevokeFacade::CheckCertificatesRevocation(
   if (!callback) return eInvalidArgument;
   return Guarded(tracer(), nullptr, [&] {
     Trace(tracer(), kTraceInfo) << "-> CheckCertificatesRevocation";
-    auto operation = Object<RevocationCheckOperation>::New(tracer(), callback);
     if (policy > kRevocationCrl || std::popcount(policy) > 1) policy = kRevocationFull;
-    const optional_t<ProxySettings> proxy = settings ? settings->proxySettings : std::nullopt;
-    const CancellationToken stop = operation->GetToken();
-    core_->Deliver(operation,
-                   core_->Check({url, chain, stapled, policy, time, proxy, stop, nullptr}));
+    ObjectPtr<IAsyncRequest> operation =
+        core_->Start({url, chain, stapled, policy, time},
+                     settings ? *settings : RevocationRequestSettings(), callback);
     if (request) *request = operation.relinquish();
   });
 }
 
-Task<CertificateStatus> AsyncCertRevokeFacade::CheckCertificatesRevocation(
+Task<Known> AsyncCertRevokeFacade::CheckCertificatesRevocation(
     string_view_t url, DerChain chain, oxu::byte_range_t stapled, CheckPolicy policy,
-    datetime_t time, const optional_t<ProxySettings>& proxy, const CancellationToken& stop,
-    ITracer* tracer) {
-  return core_->Check({url, chain, stapled, policy, time, proxy, stop, tracer});
+    datetime_t time, const optional_t<ProxySettings>& proxy, std::uint64_t time_left,
+    const CancellationToken& stop, ITracer* tracer) {
+  RevocationRequestSettings settings;
+  settings.proxySettings = proxy;
+  return core_->Check({url, chain, stapled, policy, time, tracer},
+                      core_->core().MakeAsker(settings, stop, time_left));
 }
 
-Task<CertificateStatus> AsyncCertRevokeFacade::CheckInCache(DerChain chain, datetime_t time) {
-  return core_->Check({{}, chain, {}, kRevocationFull, time, {}, {}, nullptr, /*cache_only=*/true});
+Task<Known> AsyncCertRevokeFacade::CheckInCache(DerChain chain, datetime_t time) {
+  Asker asker = core_->core().MakeAsker({}, {});
+  asker.cache_only = true;
+  return core_->Check({{}, chain, {}, kRevocationFull, time}, asker);
 }
 
 }  // namespace network_services::certificate_revocation_checker

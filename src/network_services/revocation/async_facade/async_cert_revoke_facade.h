@@ -34,13 +34,13 @@ class AsyncCertRevokeFacade
                                             oxu::datetime_t time,
                                             IRevocationCheckCallback* callback,
                                             IAsyncRequest** request) override;
-  oxu::Task<CertificateStatus> CheckCertificatesRevocation(
+  oxu::Task<Known> CheckCertificatesRevocation(
       oxu::string_view_t url, DerChain chain, oxu::byte_range_t stapled, CheckPolicy policy,
-      oxu::datetime_t time, const oxu::optional_t<ProxySettings>& proxy,
+      oxu::datetime_t time, const oxu::optional_t<ProxySettings>& proxy, std::uint64_t time_left,
       const oxu::CancellationToken& stop, oxu::ITracer* tracer) override;
 
   // Downloads nothing: kRevoked when the cache says so of any certificate.
-  oxu::Task<CertificateStatus> CheckInCache(DerChain chain, oxu::datetime_t time);
+  oxu::Task<Known> CheckInCache(DerChain chain, oxu::datetime_t time);
 
  private:
   class AsyncCertRevokeFacadeImpl;

@@ -1,44 +1,26 @@
-// What the client on libcurl does for the facade that walks a chain: one source at a time.
+// What the client on libcurl does for the facade that checks its chains.
 #pragma once
-
-#include <vector>
 
 #include <oxu/network_services/http/http_request.h>
 #include <oxu/network_services/revocation/revocation.h>
-#include <oxu/network_services/revocation/revocation_cache.h>
-
-struct x509_st;
-struct x509_store_st;
-struct stack_st_X509;
 
 namespace network_services::certificate_revocation_checker {
 
-// One of the two is called, once, and maybe before the request's start has returned. An object that
-// also has IExtendedRequestInfoCallback is told the connection before.
-struct IRevocationRequestCallback : oxu::Interface<oxu::IObject::Id> {
-  virtual void OnRevokationRequestCompleted(CertificateStatus status) = 0;
-  virtual void OnRevokationRequestFailed(oxu::result_t result) = 0;
+// Valid during the call only; the client takes references on the objects.
+struct StatusDownload {
+  const RevocationRequestSettings& settings;
+  oxu::string_view_t url;
+  http_client::RequestType type;
+  http_client::HttpRequestParams params;
+  std::uint32_t longest_time;  // of all of it, in milliseconds
+  oxu::IIO* body;              // null for GET
+  oxu::IIO* answer;
+  http_client::IHttpRequestCallbackA* handler;
 };
 
-// The downloads answer sOk with a request, or sFalse when they have reported without one. After a
-// failure nothing was started and nothing is reported. Certificates, store and stack stay the
-// caller's, who keeps them until it is told the outcome.
 struct ICertStatusRequester : oxu::Interface<0x7C7555D4> {
-  virtual oxu::result_t TryToRequestCertStatusUsingOcspAsync(
-      ICertRevokeCache* cache, const RevocationRequestSettings& settings,
-      const http_client::HttpRequestParams& params, oxu::string_view_t url, x509_st* certificate,
-      x509_st* issuer, x509_store_st* store, stack_st_X509* checked, oxu::datetime_t time,
-      IRevocationRequestCallback* callback, IAsyncRequest** request) = 0;
-  virtual oxu::result_t TryToRequestCertStatusUsingCrlAsync(
-      ICertRevokeCache* cache, const RevocationRequestSettings& settings,
-      const http_client::HttpRequestParams& params, x509_st* certificate, x509_store_st* store,
-      stack_st_X509* checked, oxu::string_view_t url, oxu::datetime_t time,
-      IRevocationRequestCallback* callback, IAsyncRequest** request) = 0;
-  // For the last certificate of the chain. Reports before it returns.
-  virtual oxu::result_t CheckOcspStapplingStatus(ICertRevokeCache* cache, oxu::byte_range_t stapled,
-                                                 const std::vector<x509_st*>& chain,
-                                                 oxu::datetime_t time, x509_store_st* store,
-                                                 IRevocationRequestCallback* callback) = 0;
+  // After a failure nothing was started, and the handler isn't called.
+  virtual oxu::result_t StartDownload(const StatusDownload& download, IAsyncRequest** request) = 0;
 };
 
 }  // namespace network_services::certificate_revocation_checker

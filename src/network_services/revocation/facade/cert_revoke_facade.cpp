@@ -1,5 +1,7 @@
 #include "network_services/revocation/facade/cert_revoke_facade.h"
 
+#include "network_services/revocation/facade/request_context.h"
+#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/time/clock.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 
@@ -7,12 +9,44 @@ namespace network_services::certificate_revocation_checker {
 
 using namespace http_client;
 
-CertRevokeFacade::CertRevokeFacade(IServiceLocator* locator, Dispatcher classes)
-    : ObjectBase(locator), tagged_tracer_(MakePrefixTracer("httpcli\tcert_revoke", tracer())) {
-  Line(tagged_tracer_, kTraceInfo) << "CertRevokeFacade " << this;
-  if (const result_t result = GetInterface(locator, cache_); Failed(result)) {
-    ThrowCheckResultFailedWithMessage(result, "Cant get ICertRevokeCache from SL");
+namespace {
+
+class DownloadHandler : public Implements<IHttpRequestCallbackA, IExtendedRequestInfoCallback> {
+ public:
+  explicit DownloadHandler(const Completion<Downloaded>& ended) : ended_(ended) {}
+
+  result_t RequestCompleted(result_t result, const HttpResponseView* response) override {
+    downloaded_.result = response || Failed(result) ? result : eUnexpected;
+    if (response) {
+      downloaded_.status_code = response->statusCode;
+      downloaded_.content_type = string_view_t(response->contentType);
+      for (const HttpHeaderView& header : response->headers) {
+        downloaded_.headers.push_back(
+            {string_t(string_view_t(header.name)), string_t(string_view_t(header.value))});
+      }
+    }
+    ended_.Set(downloaded_);
+    return sOk;
   }
+  result_t OnExtendedRequestInfo(const ConnectionInfo* connection) override {
+    downloaded_.host = string_view_t(connection->host);
+    downloaded_.endpoint = connection->endpoint;
+    return sOk;
+  }
+
+ private:
+  const Completion<Downloaded> ended_;
+  Downloaded downloaded_;
+};
+
+}  // namespace
+
+CertRevokeFacade::CertRevokeFacade(IServiceLocator* locator, Dispatcher classes)
+    : ObjectBase(locator),
+      tagged_tracer_(MakePrefixTracer("httpcli\tcert_revoke", tracer())),
+      core_(locator, HeaderDialect::kCurl,
+            [this](const auto&... arguments) { return Download(arguments...); }) {
+  Line(tagged_tracer_, kTraceInfo) << "CertRevokeFacade " << this;
   GetInterface(locator, trusted_time_);
   Line(tagged_tracer_, kTraceInfo)
       << "Trusted time provider is " << (trusted_time_ ? " " : "not ") << "available";
@@ -25,7 +59,7 @@ CertRevokeFacade::CertRevokeFacade(IServiceLocator* locator, Dispatcher classes)
 
 CertRevokeFacade::~CertRevokeFacade() {
   Line(tagged_tracer_, kTraceInfo) << "~CertRevokeFacade " << this << " {";
-  registry_->Drain(nullptr, [](const ObjectPtr<RequestContext>& check) { check->Close(); });
+  core_.Close();
   requesters_ = {};
   Line(tagged_tracer_, kTraceInfo) << "~CertRevokeFacade " << this << " }";
 }
@@ -52,23 +86,41 @@ result_t CertRevokeFacade::CheckCertificatesRevocation(const RevocationRequestSe
   if (!callback) return eInvalidArgument;
   return Guarded(tracer(), kTag, [&] {
     Trace(tagged_tracer_, kTraceInfo) << "->CheckCertificatesRevocation : " << chain.size();
-    const ObjectPtr<ICertStatusRequester> requester =
-        GetRequester(settings ? settings->impersonationStrategy : 0);
-    ObjectPtr<RequestContext> check = Object<RequestContext>::New(
-        RequestContext::Parameters{.locator = GetServiceLocator(),
-                                   .tracer = tagged_tracer_.get(),
-                                   .cache = cache_.get(),
-                                   .requester = requester.get(),
-                                   .registry = registry_,
-                                   .settings = settings ? *settings : RevocationRequestSettings(),
-                                   .url = url,
-                                   .chain = chain,
-                                   .policy = policy,
-                                   .time = time,
-                                   .callback = callback});
-    check->Start(stapled);  // this object may be gone afterwards
-    if (request) *request = check.relinquish();
+    const RevocationRequestSettings own = settings ? *settings : RevocationRequestSettings();
+    GetRequester(own.impersonationStrategy);
+    const CancellationSource stop;
+    const Asker asker = core_.MakeAsker(own, stop.GetToken());
+    const auto check = std::make_shared<RequestContext>(
+        ChainCheck::Parameters{GetServiceLocator(), core_.cache(), asker, url, chain, stapled,
+                               policy, time},
+        tagged_tracer_.get(), tracer());
+    ObjectPtr operation = Object<RevocationCheckOperation>::New(
+        check->tracer(), RevocationCheckOperation::Marks{" ", " started", " ended"}, callback,
+        stop);
+    // This object may be gone afterwards.
+    RevocationCheckOperation::Deliver(operation, UntilStopped(check->Run(), stop.GetToken()),
+                                      asker.owner);
+    if (request) *request = operation.relinquish();
   });
+}
+
+Task<Downloaded> CertRevokeFacade::Download(RevocationRequestSettings settings, string_t url,
+                                            StatusQuery::Download download,
+                                            CancellationToken stop) {
+  HttpRequestParams params;
+  params.ConnectionTimeOut = download.longest_silence;
+  params.RequestTimeOut = download.longest_silence;
+  params.HeaderFields = download.headers;
+  const Completion<Downloaded> ended;
+  const auto handler = Object<DownloadHandler>::New(ended);
+  ObjectPtr<IAsyncRequest> request;
+  ThrowIfFailed(
+      GetRequester(settings.impersonationStrategy)
+          ->StartDownload({settings, url, download.type, std::move(params), download.longest_time,
+                           download.body.get(), download.answer.get(), handler.get()},
+                          request.Ref()));
+  const CancellationRegistration cancel(stop, [request] { request->Cancel(); });
+  co_return co_await ended.GetTask();
 }
 
 datetime_t CertRevokeFacade::CurrentTime() const {

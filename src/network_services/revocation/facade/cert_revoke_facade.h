@@ -5,7 +5,8 @@
 
 #include <oxu/network_services/http/http_client_factory.h>
 
-#include "network_services/revocation/facade/request_context.h"
+#include "network_services/revocation/contract/status_requester.h"
+#include "network_services/revocation/facade/facade_core.h"
 #include "oxu/runtime/object/factory.h"
 #include "oxu/runtime/sync/teardown.h"
 
@@ -35,14 +36,13 @@ class CertRevokeFacade
  private:
   datetime_t CurrentTime() const;
   ObjectPtr<ICertStatusRequester> GetRequester(std::uint32_t impersonation_strategy);
+  Task<Downloaded> Download(RevocationRequestSettings settings, string_t url,
+                            StatusQuery::Download download, CancellationToken stop);
 
   const ObjectPtr<ITracer> tagged_tracer_;
-  const std::shared_ptr<Memo> memo_ = Memo::Get();
-  ObjectPtr<ICertRevokeCache> cache_;
+  FacadeCore core_;
   ObjectPtr<ITrustedTimeProvider> trusted_time_;  // may be null
   ObjectPtr<http_client::IHttpClientFactory> client_factory_;
-  const std::shared_ptr<RequestContext::Registry> registry_ =
-      std::make_shared<RequestContext::Registry>();
 
   platform::CriticalSection section_;
   std::array<ObjectPtr<ICertStatusRequester>, 2> requesters_;  // by impersonation strategy

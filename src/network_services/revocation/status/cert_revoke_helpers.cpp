@@ -14,12 +14,17 @@ namespace {
 // Whoever names no next update may have news at any time.
 constexpr std::uint32_t kUndatedIsFreshSeconds = 12 * 3600;
 
+DatedStatus Date(const OcspAnswer& answer, StatusInfo info) {
+  info.validTill = std::min(info.validTill, answer.valid_till);
+  if (!answer.has_end && info.maxAge == 0) info.maxAge = kUndatedIsFreshSeconds;
+  return {answer.status, std::move(info)};
+}
+
 }  // namespace
 
-std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
-    OCSP_CERTID* id, oxu::byte_range_t key, const Verification& verification,
-    StatusInfo* info) const {
-  std::optional<CertificateStatus> status;
+std::optional<DatedStatus> CertRevokeHelpers::TryToFindCertificateInCache(
+    OCSP_CERTID* id, oxu::byte_range_t key, const Verification& verification) const {
+  std::optional<DatedStatus> status;
   const result_t usable = Guarded(tracer(), kTag, [&] {
     vector_t<std::uint8_t> body;
     StatusInfo stored;
@@ -36,40 +41,40 @@ std::optional<CertificateStatus> CertRevokeHelpers::TryToFindCertificateInCache(
 
     OcspAnswer answer;
     ThrowIfFailed(ParseOCSPResponse(tracer(), memo(), body, id, verification, &answer));
-    stored.validTill = std::min(stored.validTill, answer.valid_till);
-    if (!answer.has_end && stored.maxAge == 0) stored.maxAge = kUndatedIsFreshSeconds;
+    DatedStatus dated = Date(answer, std::move(stored));
+    const datetime_t valid_till = dated.info.validTill;
     Line(tracer(), kTraceInfo) << "TryToFindCertificateInCache: " << KeyText{key} << ": "
                                << StatusNumber(answer.status) << ": valid till "
                                << TimeText{answer.valid_till} << ": valid till from cache "
-                               << TimeText{stored.validTill} << ": etag " << stored.etag;
-    if (verification.time > stored.validTill) {
+                               << TimeText{valid_till} << ": etag " << dated.info.etag;
+    if (verification.time > valid_till) {
       Line(tracer(), kTraceInfo) << "Certificate status found but EXPIRED: "
-                                 << TimeText{verification.time} << " > "
-                                 << TimeText{stored.validTill};
+                                 << TimeText{verification.time} << " > " << TimeText{valid_till};
       if (answer.status != CertificateStatus::kRevoked) return;
     }
-    *info = std::move(stored);
-    status = answer.status;
+    status = std::move(dated);
   });
   if (Failed(usable)) cache_->DeleteCertificateStatus(key);
   return status;
 }
 
-AcceptedStatus CertRevokeHelpers::StoreCertificateStatus(oxu::byte_range_t body, OCSP_CERTID* id,
-                                                         oxu::byte_range_t key,
-                                                         const Verification& verification,
-                                                         const OcspAnswer& answer,
-                                                         const Freshness& freshness) const {
+DatedStatus CertRevokeHelpers::StoreCertificateStatus(oxu::byte_range_t body, OCSP_CERTID* id,
+                                                      oxu::byte_range_t key,
+                                                      const Verification& verification,
+                                                      const OcspAnswer& answer,
+                                                      const Freshness& freshness) const {
   const CriticalSectionGuard guard(memo_->section);
   if (IsRevokedSince(answer.this_update, id, key, verification)) {
     Line(tracer(), kTraceWarning) << "The answer for " << KeyText{key}
                                   << " is older than its cached revocation";
-    return {CertificateStatus::kRevoked, sOk};
+    return {CertificateStatus::kRevoked, {}};
   }
-  if (answer.status == CertificateStatus::kUnknown) return {answer.status, sOk};
-  return {answer.status,
-          cache_->StoreCertificateStatus(key, body, answer.valid_till, verification.time,
-                                         freshness.etag, freshness.max_age)};
+  // A cache that can't be written costs further requests, but nobody's connection.
+  if (answer.status != CertificateStatus::kUnknown) {
+    cache_->StoreCertificateStatus(key, body, answer.valid_till, verification.time, freshness.etag,
+                                   freshness.max_age);
+  }
+  return Date(answer, {answer.valid_till, verification.time, freshness.etag, freshness.max_age});
 }
 
 bool CertRevokeHelpers::IsRevokedSince(datetime_t since, OCSP_CERTID* id, oxu::byte_range_t key,
@@ -183,10 +188,9 @@ void CertRevokeHelpers::StoreCrl(string_view_t url, const std::shared_ptr<Crl>& 
   memo_->crls.Add(KeyOfCrl(url), std::make_shared<CachedCrl>(cached), size);
 }
 
-AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(oxu::byte_range_t stapled,
-                                                           const std::vector<X509*>& chain,
-                                                           X509_STORE* store,
-                                                           datetime_t time) const {
+Known CertRevokeHelpers::CheckOcspStapplingStatus(oxu::byte_range_t stapled,
+                                                  const std::vector<X509*>& chain,
+                                                  X509_STORE* store, datetime_t time) const {
   if (chain.size() < 2) {
     ThrowCheckResultFailedWithMessage(
         eCertificateUntrustedByOscpStappling,
@@ -220,17 +224,18 @@ AcceptedStatus CertRevokeHelpers::CheckOcspStapplingStatus(oxu::byte_range_t sta
   if (Failed(result)) ThrowCheckResultFailedWithMessage(result, "ParseOCSPResponse failed");
 
   const vector_t<std::uint8_t> key = GetCertIdKey(id.get());
-  if (IsCachedAndFresh(stapled, key, time)) return {answer.status, sOk};
-  return StoreCertificateStatus(stapled, id.get(), key, verification, answer, {});
-}
-
-// A server staples the same answer for hours, which is no reason to write at every connection.
-bool CertRevokeHelpers::IsCachedAndFresh(oxu::byte_range_t body, oxu::byte_range_t key,
-                                         datetime_t time) const {
+  // A server staples the same answer for hours, which is no reason to write at every connection.
   vector_t<std::uint8_t> cached;
   StatusInfo info;
-  return cache_->FindCertificateStatus(key, &cached, &info) == sOk &&
-         byte_range_t(cached) == body && !IsItPossibleToUpdateRevokationInfo(tracer(), time, info);
+  if (cache_->FindCertificateStatus(key, &cached, &info) == sOk &&
+      byte_range_t(cached) == stapled) {
+    if (const duration_t fresh_for = FreshFor(tracer(), time, info)) {
+      return {answer.status, fresh_for};
+    }
+  }
+  const DatedStatus dated =
+      StoreCertificateStatus(stapled, id.get(), key, verification, answer, {});
+  return {dated.status, FreshFor(tracer(), time, dated.info)};
 }
 
 }  // namespace network_services::certificate_revocation_checker

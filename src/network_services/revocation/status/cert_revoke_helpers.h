@@ -3,15 +3,16 @@
 
 #include <optional>
 
+#include "network_services/revocation/contract/known.h"
 #include "network_services/revocation/status/freshness.h"
 #include "network_services/revocation/x509/crl.h"
 #include "network_services/revocation/x509/ocsp.h"
 
 namespace network_services::certificate_revocation_checker {
 
-struct AcceptedStatus {
-  CertificateStatus status;
-  result_t stored;  // in the cache
+struct DatedStatus {
+  CertificateStatus status = CertificateStatus::kUnknown;
+  StatusInfo info;
 };
 
 // A handful of references: copy it freely. Any thread may call it.
@@ -28,16 +29,14 @@ class CertRevokeHelpers {
   // None for an answer that has expired; one that fails its verification is deleted too.
   // A revocation counts as expired from its own time on, and so is always due for a refresh. It is
   // found all the same: while the responder can't be asked, an older CRL must not undo it.
-  std::optional<CertificateStatus> TryToFindCertificateInCache(OCSP_CERTID* id,
-                                                               oxu::byte_range_t key,
-                                                               const Verification& verification,
-                                                               StatusInfo* info) const;
+  std::optional<DatedStatus> TryToFindCertificateInCache(OCSP_CERTID* id, oxu::byte_range_t key,
+                                                         const Verification& verification) const;
   // Takes an answer that has passed ParseOCSPResponse; one that says Unknown is not stored. Nor is
   // one from before a cached revocation, which then stands: it may be valid for days to come, and
   // whoever has the revoked key would staple it.
-  AcceptedStatus StoreCertificateStatus(oxu::byte_range_t body, OCSP_CERTID* id,
-                                        oxu::byte_range_t key, const Verification& verification,
-                                        const OcspAnswer& answer, const Freshness& freshness) const;
+  DatedStatus StoreCertificateStatus(oxu::byte_range_t body, OCSP_CERTID* id, oxu::byte_range_t key,
+                                     const Verification& verification, const OcspAnswer& answer,
+                                     const Freshness& freshness) const;
   result_t UpdateOSCPStartTime(oxu::byte_range_t key, datetime_t time,
                                optional_t<std::uint32_t> max_age) const;
 
@@ -53,16 +52,14 @@ class CertRevokeHelpers {
   // walk the request for this certificate. Raises what is wrong with it: eOcspResponseHasExpired
   // for an answer without an end, which merely proves nothing any more, so that the responder is
   // asked.
-  AcceptedStatus CheckOcspStapplingStatus(oxu::byte_range_t stapled,
-                                          const std::vector<X509*>& chain, X509_STORE* store,
-                                          datetime_t time) const;
+  Known CheckOcspStapplingStatus(oxu::byte_range_t stapled, const std::vector<X509*>& chain,
+                                 X509_STORE* store, datetime_t time) const;
 
  private:
   std::string KeyOfCrl(string_view_t url) const;
   std::shared_ptr<Crl> LoadCrl(string_view_t url, StatusInfo* info) const;
   bool IsRevokedSince(datetime_t since, OCSP_CERTID* id, oxu::byte_range_t key,
                       const Verification& verification) const;
-  bool IsCachedAndFresh(oxu::byte_range_t body, oxu::byte_range_t key, datetime_t time) const;
 
   ObjectPtr<IServiceLocator> locator_;
   ObjectPtr<ITracer> tracer_;

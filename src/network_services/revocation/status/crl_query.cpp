@@ -55,105 +55,80 @@ class CrlBody : public BoundedIO {
   ObjectPtr<CachedCrlIO> file_;
 };
 
+// A CA that was made anew publishes its list where the old one did.
+vector_t<std::uint8_t> KeyOf(const X509* issuer) {
+  vector_t<std::uint8_t> digest(EVP_MAX_MD_SIZE);
+  unsigned size = 0;
+  if (X509_digest(issuer, EVP_sha256(), digest.data(), &size) != 1) ThrowCheckFailed();
+  digest.resize(size);
+  return digest;
+}
+
 class CrlQuery final : public StatusQuery {
  public:
-  CrlQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate,
-           const Verification& verification, const optional_t<ProxySettings>& proxy)
-      : StatusQuery(std::move(helpers), url, certificate, verification, proxy) {
+  CrlQuery(CertRevokeHelpers helpers, string_view_t url, const Subject& subject,
+           const optional_t<ProxySettings>& proxy)
+      : StatusQuery(std::move(helpers), url, subject, proxy,
+                    KeyOf(subject.chain->issuer(subject.index))) {
     Line(tracer(), kTraceDebug) << " TryToRequestCertStatusUsingCrlAsync " << url;
   }
 
   std::string_view kind() const override { return "CRL"; }
-  std::string list_key() const override { return WithinCache(source_); }
-
-  AcceptedStatus Accept(const Freshness& freshness) override {
-    const std::shared_ptr<Crl> crl =
-        Crl::Read(tracer(), helpers_.memo().bio_method, body_.get(), "crl from from bio error ");
-    if (!crl) ThrowCheckFailed();
-    Line(tracer(), kTraceDebug) << "CRL has been downloaded from url: " << url_;
-    const CertificateStatus status = VerifyCrl(tracer(), certificate_, *crl, verification_);
-    const CriticalSectionGuard guard(helpers_.memo().section);
-    if (const std::optional<CertificateStatus> later = AskLaterList(*crl)) {
-      Line(tracer(), kTraceWarning) << "The CRL from " << url_ << " is older than the cached one";
-      return {status == CertificateStatus::kRevoked ? status : *later, sOk};
-    }
-    const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl);
-    const datetime_t valid_till = next_update.value_or(datetime_t{time().ticks + kUndatedCrlLasts});
-    std::uint64_t size = 0;
-    body_->GetSize(&size);
-    helpers_.StoreCrl(url_, crl, {valid_till, time(), freshness.etag, freshness.max_age},
-                      next_update ? body_->file() : nullptr, size);
-    return {status, sOk};
-  }
-
-  result_t Confirm(optional_t<std::uint32_t> max_age) const override {
-    return helpers_.cache().UpdateCRLStartTime(url_, time(), max_age);
-  }
 
  private:
-  std::string WithinCache(std::string_view name) const {
-    std::string key(name);
-    AppendToKey(key, &helpers_.cache());
-    return key;
+  CertificateStatus Ask(Crl& crl, const Verification& verification) const {
+    return VerifyCrl(tracer(), subject_.certificate(), crl, verification);
   }
 
-  // Anyone on the way can bring back an earlier list that has not expired yet, also while a later
-  // one comes by another way, and while the clock says that the later one is yet to come.
-  std::optional<CertificateStatus> AskLaterList(const Crl& crl) const {
-    StatusInfo ignored;
-    const std::shared_ptr<Crl> cached = helpers_.TryToFindCRLListInCache(url_, time(), &ignored);
-    const auto updated = cached ? GetLastUpdateTimeFromCrl(nullptr, *cached) : std::nullopt;
-    if (!updated || *updated <= GetLastUpdateTimeFromCrl(nullptr, crl)) return std::nullopt;
-    Verification verification = verification_;
-    verification.time = std::max(time(), *updated);
-    std::optional<CertificateStatus> status;
-    Guarded(tracer(), kTag,
-            [&] { status = VerifyCrl(tracer(), certificate_, *cached, verification); });
-    return status;
-  }
-
-  std::optional<CertificateStatus> FindInCache(StatusInfo* info) override {
-    counted_as_ = source_;
-    StatusInfo found;
-    const std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), &found);
+  std::optional<DatedStatus> FindInCache() override {
+    DatedStatus found;
+    const std::shared_ptr<Crl> crl = helpers_.TryToFindCRLListInCache(url_, time(), &found.info);
     if (!crl) {
       Line(tracer(), kTraceDebug) << " CRL was NOT found in cache: " << url_;
       return std::nullopt;
     }
-    Line(tracer(), kTraceDebug) << " CRL was found in cache: " << url_ << " " << found;
-    std::optional<CertificateStatus> status;
-    const result_t usable = Guarded(
-        tracer(), kTag, [&] { status = VerifyCrl(tracer(), certificate_, *crl, verification_); });
-    if (Failed(usable)) {
-      CountApart();
-      return std::nullopt;
+    Line(tracer(), kTraceDebug) << " CRL was found in cache: " << url_ << " " << found.info;
+    const result_t usable =
+        Guarded(tracer(), kTag, [&] { found.status = Ask(*crl, subject_.verification()); });
+    return Failed(usable) ? std::nullopt : std::optional(std::move(found));
+  }
+
+  // Anyone on the way can bring back an earlier list that has not expired yet, also while a later
+  // one comes by another way, and while the clock says that the later one is yet to come.
+  std::optional<DatedStatus> AskLaterList(const Crl& crl) const {
+    DatedStatus later;
+    const std::shared_ptr<Crl> cached = helpers_.TryToFindCRLListInCache(url_, time(), &later.info);
+    const auto updated = cached ? GetLastUpdateTimeFromCrl(nullptr, *cached) : std::nullopt;
+    if (!updated || *updated <= GetLastUpdateTimeFromCrl(nullptr, crl)) return std::nullopt;
+    Verification verification = subject_.verification();
+    verification.time = std::max(time(), *updated);
+    const result_t usable =
+        Guarded(tracer(), kTag, [&] { later.status = Ask(*cached, verification); });
+    return Failed(usable) ? std::nullopt : std::optional(std::move(later));
+  }
+
+  DatedStatus Verify(const Freshness& freshness) override {
+    const std::shared_ptr<Crl> crl =
+        Crl::Read(tracer(), helpers_.memo().bio_method, body_.get(), "crl from from bio error ");
+    if (!crl) ThrowCheckFailed();
+    Line(tracer(), kTraceDebug) << "CRL has been downloaded from url: " << url_;
+    const CertificateStatus status = Ask(*crl, subject_.verification());
+    const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer(), *crl);
+    const StatusInfo info{next_update.value_or(datetime_t{time().ticks + kUndatedCrlLasts}), time(),
+                          freshness.etag, freshness.max_age};
+    const CriticalSectionGuard guard(helpers_.memo().section);
+    if (const std::optional<DatedStatus> later = AskLaterList(*crl)) {
+      Line(tracer(), kTraceWarning) << "The CRL from " << url_ << " is older than the cached one";
+      return status == CertificateStatus::kRevoked ? DatedStatus{status, info} : *later;
     }
-    *info = std::move(found);
-    return status;
+    std::uint64_t size = 0;
+    body_->GetSize(&size);
+    helpers_.StoreCrl(url_, crl, info, next_update ? body_->file() : nullptr, size);
+    return {status, info};
   }
 
-  // A CA that was made anew publishes its list where the old one did. That the old list was fetched
-  // just now holds no request back for the new one, of which all the CA's certificates have one.
-  void CountApart() {
-    const int above = sk_X509_num(verification_.checked);
-    const X509* const issuer =
-        above > 0 ? sk_X509_value(verification_.checked, above - 1) : certificate_;
-    std::uint8_t digest[EVP_MAX_MD_SIZE];
-    unsigned size = 0;
-    if (X509_digest(issuer, EVP_sha256(), digest, &size) != 1) ThrowCheckFailed();
-    counted_as_ = source_ + "#" + text::BytesToHex(digest, size);
-  }
-
-  bool MayRequest() const override {
-    const bool may = helpers_.cache().IsItPossibleToMakeCRLRequestTo(counted_as_, time()) == sOk;
-    Line(tracer(), kTraceDebug) << "IsItPossibleToMakeCRLRequestTo " << url_ << " "
-                                << (may ? "yes" : "no");
-    return may;
-  }
-
-  void UpdateRequestInfo() const override {
-    helpers_.cache().UpdateCrlRequestInfo(source_, time());
-    if (counted_as_ != source_) helpers_.cache().UpdateCrlRequestInfo(counted_as_, time());
+  void StoreTime(optional_t<std::uint32_t> max_age) const override {
+    helpers_.cache().UpdateCRLStartTime(url_, time(), max_age);
   }
 
   Download MakeDownload() override {
@@ -169,16 +144,15 @@ class CrlQuery final : public StatusQuery {
 
   std::span<const std::string_view> content_types() const override { return kContentTypes; }
 
-  string_t counted_as_ = source_;
   ObjectPtr<CrlBody> body_;
 };
 
 }  // namespace
 
-std::unique_ptr<StatusQuery> MakeCrlQuery(CertRevokeHelpers helpers, string_view_t url,
-                                          X509* certificate, const Verification& verification,
+std::shared_ptr<StatusQuery> MakeCrlQuery(CertRevokeHelpers helpers, string_view_t url,
+                                          const Subject& subject,
                                           const optional_t<ProxySettings>& proxy) {
-  return std::make_unique<CrlQuery>(std::move(helpers), url, certificate, verification, proxy);
+  return std::make_shared<CrlQuery>(std::move(helpers), url, subject, proxy);
 }
 
 }  // namespace network_services::certificate_revocation_checker

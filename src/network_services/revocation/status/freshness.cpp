@@ -4,6 +4,7 @@
 #include <oxu/runtime/text/parse_decimal.h>
 
 #include "network_services/revocation/cache/request_times.h"
+#include "platform/threads/waitable.h"
 
 namespace network_services::certificate_revocation_checker {
 namespace {
@@ -65,7 +66,7 @@ void ParseCacheHeader(TracerRef tracer, HeaderDialect dialect, string_view_t nam
   }
 }
 
-bool IsItPossibleToUpdateRevokationInfo(TracerRef tracer, datetime_t time, const StatusInfo& info) {
+duration_t FreshFor(TracerRef tracer, datetime_t time, const StatusInfo& info) {
   const std::uint64_t created = info.creationTime.ticks;
   const datetime_t half_period{created +
                                static_cast<std::int64_t>(info.validTill.ticks - created) / 2};
@@ -79,7 +80,10 @@ bool IsItPossibleToUpdateRevokationInfo(TracerRef tracer, datetime_t time, const
                             << TimeText{info.validTill} << "; halfPeriod " << TimeText{half_period}
                             << "; maxAgeTime " << TimeText{max_age_time} << " : "
                             << (due ? "true" : "false");
-  return due;
+  if (due) return 0;
+  const std::uint64_t left = std::min(half_period, max_age_time).ticks - time.ticks;
+  return static_cast<duration_t>(
+      std::min<std::uint64_t>(left / datetime::kMillisecond + 1, platform::kForever));
 }
 
 bool IsNeedToUpdateLastAccessTime(IServiceLocator* locator, TracerRef tracer, result_t result) {

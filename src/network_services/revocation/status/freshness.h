@@ -22,9 +22,9 @@ enum class HeaderDialect {
 void ParseCacheHeader(TracerRef tracer, HeaderDialect dialect, string_view_t name,
                       string_view_t value, datetime_t time, Freshness& freshness);
 
-// Whether a refresh is due: after half of the answer's life, after its maximum age, or when the
-// clock has been set back.
-bool IsItPossibleToUpdateRevokationInfo(TracerRef tracer, datetime_t time, const StatusInfo& info);
+// For how many milliseconds an answer needs no refresh. That is due after half of its life, after
+// its maximum age, and when the clock has been set back.
+duration_t FreshFor(TracerRef tracer, datetime_t time, const StatusInfo& info);
 
 // Whether a download that ended with `result` holds back the next. It doesn't when the server had
 // no chance: when it was cancelled, or failed without any network.

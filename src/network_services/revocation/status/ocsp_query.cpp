@@ -10,57 +10,49 @@ constexpr std::uint64_t kLongestAnswer = 1 << 20;
 constexpr std::uint32_t kLongestOcspTime = 10'000;
 constexpr std::string_view kOcspContentTypes[] = {"application/ocsp-response"};
 
+vector_t<std::uint8_t> KeyOf(const CertId& id) {
+  if (!id) ThrowCheckResultFailedWithMessage(eNotSupported, "Unable to create OCSP_CERTID");
+  vector_t<std::uint8_t> key = GetCertIdKey(id.get());
+  if (key.empty()) ThrowCheckFailed();
+  return key;
+}
+
 class OcspQuery final : public StatusQuery {
  public:
-  OcspQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate, X509* issuer,
-            const Verification& verification, const optional_t<ProxySettings>& proxy)
-      : StatusQuery(std::move(helpers), url, certificate, verification, proxy) {
+  OcspQuery(CertRevokeHelpers helpers, string_view_t url, const Subject& subject,
+            const optional_t<ProxySettings>& proxy, CertId id)
+      : StatusQuery(std::move(helpers), url, subject, proxy, KeyOf(id)), id_(std::move(id)) {
     Line(tracer(), kTraceDebug) << " TryToRequestCertStatusUsingOcspAsync " << url;
-    if (!issuer) ThrowCheckResultFailedWithMessage(eNotSupported, "Unable to find issuer");
-    id_ = MakeCertId(certificate, issuer);
-    if (!id_) ThrowCheckResultFailedWithMessage(eNotSupported, "Unable to create OCSP_CERTID");
-    key_ = GetCertIdKey(id_.get());
-    if (key_.empty()) ThrowCheckFailed();
   }
 
   std::string_view kind() const override { return "OCSP"; }
 
-  AcceptedStatus Accept(const Freshness& freshness) override {
-    const oxu::byte_range_t body = answer_->bytes();
-    if (body.empty()) ThrowCheckFailedWithMessage("Empty response");
-    OcspAnswer answer;
-    ThrowIfFailed(
-        ParseOCSPResponse(tracer(), helpers_.memo(), body, id_.get(), verification_, &answer));
-    return helpers_.StoreCertificateStatus(body, id_.get(), key_, verification_, answer, freshness);
-  }
-
-  result_t Confirm(optional_t<std::uint32_t> max_age) const override {
-    return helpers_.UpdateOSCPStartTime(key_, time(), max_age);
-  }
-
  private:
-  std::optional<CertificateStatus> FindInCache(StatusInfo* info) override {
-    const auto status = helpers_.TryToFindCertificateInCache(id_.get(), key_, verification_, info);
-    if (status) {
-      Line(tracer(), status == CertificateStatus::kGood ? kTraceInfo : kTraceWarning)
-          << "Certificate \"" << TraceCertSubject{certificate_}
-          << "\" OCSP status (from cache): " << *status << " : " << *info;
+  std::optional<DatedStatus> FindInCache() override {
+    auto found = helpers_.TryToFindCertificateInCache(id_.get(), key_, subject_.verification());
+    if (found) {
+      Line(tracer(), found->status == CertificateStatus::kGood ? kTraceInfo : kTraceWarning)
+          << "Certificate \"" << TraceCertSubject{subject_.certificate()}
+          << "\" OCSP status (from cache): " << found->status << " : " << found->info;
     } else {
       Line(tracer(), kTraceDebug) << "Unable to find certId in cache "
-                                  << TraceCertSubject{certificate_};
+                                  << TraceCertSubject{subject_.certificate()};
     }
-    return status;
+    return found;
   }
 
-  bool MayRequest() const override {
-    const bool may = helpers_.cache().IsItPossibleToMakeOCSPRequestTo(source_, key_, time()) == sOk;
-    Line(tracer(), kTraceDebug) << "isItPossibleToMakeRequestTo " << url_ << " : "
-                                << (may ? "yes" : "no");
-    return may;
+  DatedStatus Verify(const Freshness& freshness) override {
+    const oxu::byte_range_t body = answer_->bytes();
+    if (body.empty()) ThrowCheckFailedWithMessage("Empty response");
+    const Verification verification = subject_.verification();
+    OcspAnswer answer;
+    ThrowIfFailed(
+        ParseOCSPResponse(tracer(), helpers_.memo(), body, id_.get(), verification, &answer));
+    return helpers_.StoreCertificateStatus(body, id_.get(), key_, verification, answer, freshness);
   }
 
-  void UpdateRequestInfo() const override {
-    helpers_.cache().UpdateOcspRequestInfo(source_, key_, time());
+  void StoreTime(optional_t<std::uint32_t> max_age) const override {
+    helpers_.UpdateOSCPStartTime(key_, time(), max_age);
   }
 
   Download MakeDownload() override {
@@ -76,19 +68,18 @@ class OcspQuery final : public StatusQuery {
 
   std::span<const std::string_view> content_types() const override { return kOcspContentTypes; }
 
-  CertId id_;
-  vector_t<std::uint8_t> key_;
+  const CertId id_;
   ObjectPtr<AnswerBuffer> answer_;
 };
 
 }  // namespace
 
-std::unique_ptr<StatusQuery> MakeOcspQuery(CertRevokeHelpers helpers, string_view_t url,
-                                           X509* certificate, X509* issuer,
-                                           const Verification& verification,
+std::shared_ptr<StatusQuery> MakeOcspQuery(CertRevokeHelpers helpers, string_view_t url,
+                                           const Subject& subject,
                                            const optional_t<ProxySettings>& proxy) {
-  return std::make_unique<OcspQuery>(std::move(helpers), url, certificate, issuer, verification,
-                                     proxy);
+  return std::make_shared<OcspQuery>(
+      std::move(helpers), url, subject, proxy,
+      MakeCertId(subject.certificate(), subject.chain->issuer(subject.index)));
 }
 
 }  // namespace network_services::certificate_revocation_checker

@@ -15,51 +15,62 @@ bool IsHttpUrl(std::string_view url) {
          url.find(":[") == url.npos && url.find('\0') == url.npos;
 }
 
-string_t NameSource(string_view_t url, const optional_t<ProxySettings>& proxy) {
-  string_t source(url);
-  if (!proxy) return source;
-  return source + "#" + text::ToUtf8Lossy(proxy->proxyHost) + ":" +
-         std::to_string(proxy->proxyPort);
+string_t NameWay(string_view_t url, const optional_t<ProxySettings>& proxy) {
+  string_t way(url);
+  if (!proxy) return way;
+  return way + "#" + text::ToUtf8Lossy(proxy->proxyHost) + ":" + std::to_string(proxy->proxyPort);
 }
+
+// What the last failure of a source is remembered under.
+string_t FailureOf(const string_t& way) { return way + "#failure"; }
 
 }  // namespace
 
-StatusQuery::StatusQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate,
-                         const Verification& verification, const optional_t<ProxySettings>& proxy)
+StatusQuery::StatusQuery(CertRevokeHelpers helpers, string_view_t url, Subject subject,
+                         const optional_t<ProxySettings>& proxy, vector_t<std::uint8_t> key)
     : helpers_(std::move(helpers)),
       url_(url),
-      source_(NameSource(url, proxy)),
-      certificate_(certificate),
-      verification_(verification) {}
+      subject_(std::move(subject)),
+      key_(std::move(key)),
+      way_(NameWay(url, proxy)) {}
 
-std::optional<CertificateStatus> StatusQuery::AnswerWithoutDownload(result_t awaited) {
-  cached_info_ = {};
-  cached_ = FindInCache(&cached_info_);
-  if (cached_ && !IsItPossibleToUpdateRevokationInfo(tracer(), time(), cached_info_)) {
-    return cached_;
-  }
-  const bool supported = IsHttpUrl(url_);
-  // Without a network a failure holds nobody back, but who has waited for it need not fail as long.
-  const bool waited_in_vain =
-      Failed(awaited) && !IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), awaited);
-  if (supported && !waited_in_vain && MayRequest()) return std::nullopt;
+std::string StatusQuery::source() const {
+  std::string name(way_);
+  AppendToKey(name, &helpers_.cache());
+  return name.append(key_.begin(), key_.end());
+}
 
+std::optional<Known> StatusQuery::Look() {
+  known_ = FindInCache();
+  return known();
+}
+
+std::optional<Known> StatusQuery::known() const {
+  if (!known_) return std::nullopt;
+  return Known{known_->status, FreshFor(tracer(), time(), known_->info)};
+}
+
+bool StatusQuery::has_ended() const {
+  return known_ && known_->status == CertificateStatus::kGood && time() > known_->info.validTill;
+}
+
+bool StatusQuery::MayRequest() const {
   const string_t refusal = "Unable to make request to " + url_;
-  Line(tracer(), kTraceError) << refusal;
-  // The request that holds this one back may have ended just now.
-  if (!cached_ && supported) cached_ = FindInCache(&cached_info_);
-  if (cached_) return cached_;
-  if (!supported) ThrowCheckResultFailedWithMessage(eUnsupportedProtocol, refusal);
-  ThrowCheckResultFailedWithMessage(
-      Failed(awaited) ? awaited : eCertificateRevocationRequestLimitExceeded, refusal);
+  if (!IsHttpUrl(url_)) ThrowCheckResultFailedWithMessage(eUnsupportedProtocol, refusal);
+  const auto has_passed = [&](const string_t& last) {
+    return helpers_.cache().IsItPossibleToMakeOCSPRequestTo(last, key_, time()) == sOk;
+  };
+  const bool may = has_passed(FailureOf(way_)) && (!known_ || has_passed(way_));
+  Line(tracer(), kTraceDebug) << "isItPossibleToMakeRequestTo " << url_ << " : "
+                              << (may ? "yes" : "no");
+  if (!may) Line(tracer(), kTraceError) << refusal;
+  return may;
 }
 
 StatusQuery::Download StatusQuery::PrepareDownload() {
-  // Whoever comes meanwhile takes the cached answer: only the first waits for its refresh.
-  if (cached_) UpdateRequestInfo();
   Download download = MakeDownload();
   // A tag that can't be sent would fail every request, and the cached answer would be all there is.
-  const string_t& etag = cached_info_.etag;
+  const string_t etag = known_ ? known_->info.etag : string_t();
   const auto is_control = [](unsigned char character) { return character < ' '; };
   if (!etag.empty() && std::none_of(etag.begin(), etag.end(), is_control)) {
     download.headers.insert(download.headers.begin(), {"If-None-Match", etag});
@@ -76,8 +87,15 @@ bool StatusQuery::IsExpectedContentType(string_view_t content_type, HeaderDialec
   });
 }
 
+void StatusQuery::Confirm(optional_t<std::uint32_t> max_age) {
+  known_->info.creationTime = time();
+  if (max_age) known_->info.maxAge = *max_age;
+  StoreTime(max_age);
+}
+
 void StatusQuery::RecordRequest(result_t result) const {
-  if (IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), result)) UpdateRequestInfo();
+  if (!IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), result)) return;
+  helpers_.cache().UpdateOcspRequestInfo(Failed(result) ? FailureOf(way_) : way_, key_, time());
 }
 
 }  // namespace network_services::certificate_revocation_checker

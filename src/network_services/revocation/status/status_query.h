@@ -1,12 +1,5 @@
-// Asking one source for the status of one certificate, with any HTTP client:
-//
-//   if (const auto status = query.AnswerWithoutDownload()) return *status;
-//   ...                                                   // its turn; then that again
-//   const Download download = query.PrepareDownload();
-//   ...                                                   // the transfer
-//   status 200: query.Accept(freshness)      304 or a failure: query.cached(), query.Confirm(...)
-//
-// One thread at a time uses a query. Its certificates must outlive it.
+// Asking one source for the status of one certificate, with any HTTP client. When to do so is the
+// Asker's to say (source.h). One thread at a time uses a query.
 #pragma once
 
 #include <span>
@@ -14,8 +7,19 @@
 #include <oxu/network_services/http/http_request.h>
 
 #include "network_services/revocation/status/cert_revoke_helpers.h"
+#include "network_services/revocation/x509/checked_chain.h"
 
 namespace network_services::certificate_revocation_checker {
+
+// A certificate, and the time that it is judged by.
+struct Subject {
+  std::shared_ptr<const CheckedChain> chain;
+  std::size_t index;
+  datetime_t time;
+
+  X509* certificate() const { return chain->certificate(index); }
+  Verification verification() const { return chain->VerificationOf(index, time); }
+};
 
 class StatusQuery {
  public:
@@ -31,65 +35,59 @@ class StatusQuery {
 
   virtual ~StatusQuery() = default;
 
-  const CertRevokeHelpers& helpers() const { return helpers_; }
+  ITracer* tracer() const { return helpers_.tracer(); }
   const string_t& url() const { return url_; }
-  datetime_t time() const { return verification_.time; }
+  datetime_t time() const { return subject_.time; }
   virtual std::string_view kind() const = 0;  // "OCSP" or "CRL"
-  // The same for all that fetch the same list by the same way, which a DownloadTurn is taken for.
-  // Empty when the answer is about one certificate only.
-  virtual std::string list_key() const { return {}; }
+  // The same for all that ask the same of the same server, by the same way.
+  std::string source() const;
 
-  // The cached status, when that is fresh or the source may not be asked again yet. Raises when it
-  // may not and nothing is cached, and for a URL that is not of HTTP. A check that has waited for
-  // another's download gives the result of that, which is then raised if it is a failure.
-  std::optional<CertificateStatus> AnswerWithoutDownload(result_t awaited = sOk);
-  // The cached status, also one that is due for an update.
-  std::optional<CertificateStatus> AnswerFromCache() { return FindInCache(&cached_info_); }
-  // What the cache had, to fall back on.
-  std::optional<CertificateStatus> cached() const { return cached_; }
+  // What the cache has, if that is still valid.
+  std::optional<Known> Look();
+  // What that has found, or else what came since.
+  std::optional<Known> known() const;
+  // Whether that had ended before it was asked for.
+  bool has_ended() const;
 
+  // Raises for a URL that is not of HTTP.
+  bool MayRequest() const;
   Download PrepareDownload();
 
   // Parameters after ";" don't count.
   bool IsExpectedContentType(string_view_t content_type, HeaderDialect dialect) const;
   // Verifies what was downloaded and caches it. Raises what is wrong with it.
-  virtual AcceptedStatus Accept(const Freshness& freshness) = 0;
+  void Accept(const Freshness& freshness) { known_ = Verify(freshness); }
   // Lets the cached answer count as new; without `max_age` it keeps its own.
-  virtual result_t Confirm(optional_t<std::uint32_t> max_age) const = 0;
-  // Holds back the next request, if a download that ended with `result` is a reason to.
+  void Confirm(optional_t<std::uint32_t> max_age);
+  // Holds back the next request, unless the server had no chance.
   void RecordRequest(result_t result) const;
 
  protected:
-  StatusQuery(CertRevokeHelpers helpers, string_view_t url, X509* certificate,
-              const Verification& verification, const optional_t<ProxySettings>& proxy);
-
-  ITracer* tracer() const { return helpers_.tracer(); }
+  // With the proxy that the caller has chosen for the download, if any. `key` names what is asked.
+  StatusQuery(CertRevokeHelpers helpers, string_view_t url, Subject subject,
+              const optional_t<ProxySettings>& proxy, vector_t<std::uint8_t> key);
 
   const CertRevokeHelpers helpers_;
   const string_t url_;
-  const string_t source_;  // the URL with the way there: what fails by one may be found by another
-  X509* const certificate_;
-  const Verification verification_;
+  const Subject subject_;
+  const vector_t<std::uint8_t> key_;
 
  private:
-  virtual std::optional<CertificateStatus> FindInCache(StatusInfo* info) = 0;
-  virtual bool MayRequest() const = 0;
-  virtual void UpdateRequestInfo() const = 0;
+  virtual std::optional<DatedStatus> FindInCache() = 0;
   virtual Download MakeDownload() = 0;
   virtual std::span<const std::string_view> content_types() const = 0;
+  virtual DatedStatus Verify(const Freshness& freshness) = 0;
+  virtual void StoreTime(optional_t<std::uint32_t> max_age) const = 0;
 
-  std::optional<CertificateStatus> cached_;
-  StatusInfo cached_info_;
+  const string_t way_;  // the URL with the proxy: what fails by one may be found by another
+  std::optional<DatedStatus> known_;
 };
 
-// With the proxy that the caller has chosen for the download, if any. The first raises
-// eNotSupported without an issuer.
-std::unique_ptr<StatusQuery> MakeOcspQuery(CertRevokeHelpers helpers, string_view_t url,
-                                           X509* certificate, X509* issuer,
-                                           const Verification& verification,
+std::shared_ptr<StatusQuery> MakeOcspQuery(CertRevokeHelpers helpers, string_view_t url,
+                                           const Subject& subject,
                                            const optional_t<ProxySettings>& proxy = {});
-std::unique_ptr<StatusQuery> MakeCrlQuery(CertRevokeHelpers helpers, string_view_t url,
-                                          X509* certificate, const Verification& verification,
+std::shared_ptr<StatusQuery> MakeCrlQuery(CertRevokeHelpers helpers, string_view_t url,
+                                          const Subject& subject,
                                           const optional_t<ProxySettings>& proxy = {});
 
 }  // namespace network_services::certificate_revocation_checker

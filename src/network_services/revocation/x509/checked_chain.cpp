@@ -19,16 +19,19 @@ string_view_t HostOf(string_view_t url) {
 }  // namespace
 
 CheckedChain::CheckedChain(ITracer* tracer, DerChain chain, CheckPolicy policy,
-                           FirstUrls first_urls)
-    : tracer_(tracer) {
+                           FirstUrls first_urls) {
   const ErrorScope errors;
-  if (chain.empty() || !store_ || !checked_) ThrowCheckFailed();
+  if (chain.empty() || !store_) ThrowCheckFailed();
   // The chain may begin with an intermediate that the client trusts.
   X509_STORE_set_flags(store(), X509_V_FLAG_PARTIAL_CHAIN);
 
   for (const oxu::byte_range_t bytes : chain) {
     const std::size_t index = entries_.size();
-    Entry& entry = entries_.emplace_back(Entry{Decode(bytes), {}, {}});
+    openssl::X509StackPtr above(sk_X509_new_null());
+    for (const Entry& checked : entries_) {
+      if (sk_X509_push(above.get(), checked.certificate.get()) <= 0) throw std::bad_alloc();
+    }
+    Entry& entry = entries_.emplace_back(Entry{Decode(bytes), {}, {}, std::move(above)});
     X509* const certificate = entry.certificate.get();
     Trace(tracer, kTraceInfo) << " Cert # " << index << " " << TraceCertSubjectIssuer{certificate}
                               << TraceCertificatePem{certificate};
@@ -75,12 +78,6 @@ std::vector<X509*> CheckedChain::certificates() const {
   std::vector<X509*> all;
   for (const Entry& entry : entries_) all.push_back(entry.certificate.get());
   return all;
-}
-
-void CheckedChain::MarkChecked(std::size_t index) {
-  const int pushed = sk_X509_push(checked(), certificate(index));
-  Trace(tracer_, kTraceDebug) << " Add checked certificate " << TraceCertSubject{certificate(index)}
-                              << ": pushRes " << pushed;
 }
 
 HttpsErrorReport CheckedChain::MakeReport(result_t code, string_view_t url, std::size_t index,

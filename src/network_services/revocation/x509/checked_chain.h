@@ -1,4 +1,4 @@
-// A server's chain while its certificates are checked, from the top down.
+// A server's chain, whose certificates are checked from the top down. Threads may share it.
 #pragma once
 
 #include <vector>
@@ -26,12 +26,10 @@ class CheckedChain {
   const UrlList& ocsp_urls(std::size_t index) const { return entries_[index].ocsp_urls; }
   const UrlList& crl_urls(std::size_t index) const { return entries_[index].crl_urls; }
   std::vector<X509*> certificates() const;
-
   X509_STORE* store() const { return store_.get(); }
-  STACK_OF(X509) * checked() const { return checked_.get(); }
-
-  // Puts a certificate that the walk leaves on checked().
-  void MarkChecked(std::size_t index);
+  Verification VerificationOf(std::size_t index, datetime_t time) const {
+    return {store(), entries_[index].above.get(), time};
+  }
 
   // The report of `code` for a certificate, without the server that was asked. Its host is that of
   // the URL: a login and a password stay out of it.
@@ -43,15 +41,14 @@ class CheckedChain {
     std::shared_ptr<X509> certificate;
     UrlList ocsp_urls;
     UrlList crl_urls;
+    openssl::X509StackPtr above;
   };
 
   std::shared_ptr<X509> Decode(oxu::byte_range_t bytes);
 
-  ITracer* const tracer_;
   const std::shared_ptr<Memo> memo_ = Memo::Get();
   std::vector<Entry> entries_;
   const openssl::X509StorePtr store_{X509_STORE_new()};
-  const openssl::X509StackPtr checked_{sk_X509_new_null()};
 };
 
 }  // namespace network_services::certificate_revocation_checker

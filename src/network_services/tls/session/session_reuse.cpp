@@ -49,8 +49,9 @@ SslSessionReuse::SslSessionReuse(oxu::TracerRef tracer, ISslSessionCache* cache,
       cache_(cache),
       host_(host.begin(), host.end()),
       port_(port),
-      key_(host_ + "#" + std::string(policy_digest.begin(), policy_digest.end())),
-      hold_back_(hold_back) {}
+      key_(host_ + "#" + std::string(policy_digest.begin(), policy_digest.end())) {
+  if (!hold_back) end_ = Clock::time_point::max();
+}
 
 void SslSessionReuse::SslInitFunction(SSL* connection, NewSessionCallback callback) noexcept {
   if (!cache_) return;
@@ -93,7 +94,7 @@ void SslSessionReuse::OnNewSslSession(SSL_SESSION* session) noexcept {
     Trace(tracer_, kTraceDebug) << " Store ssl session for " << host_ << ": " << port_ << ": "
                                 << size << SessionFacts{session};
     held_ = std::move(fresh);
-    if (hold_back_) {
+    if (!end_) {
       Trace(tracer_, kTraceDebug) << " Delaying ssl session save untill revocation checks";
     } else {
       StoreHeldSession();
@@ -101,17 +102,23 @@ void SslSessionReuse::OnNewSslSession(SSL_SESSION* session) noexcept {
   });
 }
 
-void SslSessionReuse::Confirm() noexcept {
-  hold_back_ = false;
+void SslSessionReuse::Confirm(oxu::duration_t fresh_for) noexcept {
+  end_ = Clock::now() + std::chrono::milliseconds(fresh_for);
   oxu::Guarded(tracer_, "StoreSession", [&] { StoreHeldSession(); });
 }
 
 void SslSessionReuse::StoreHeldSession() {
   if (!held_ || !cache_) return;
-  if (oxu::Succeeded(cache_->StoreSession(key_, port_, &held_->lifetime, held_->der))) {
+  const HeldSession session = *std::exchange(held_, std::nullopt);
+  const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(*end_ - Clock::now());
+  if (left.count() <= 0) return;
+  // A server that names no lifetime means the longest.
+  constexpr std::int64_t kLongest = std::numeric_limits<oxu::duration_t>::max();
+  const auto lifetime = static_cast<oxu::duration_t>(
+      std::min<std::int64_t>(session.lifetime == 0 ? kLongest : session.lifetime, left.count()));
+  if (oxu::Succeeded(cache_->StoreSession(key_, port_, &lifetime, session.der))) {
     Trace(tracer_, kTraceInfo) << "Session was stored for " << host_ << " " << port_;
   }
-  held_.reset();
 }
 
 }  // namespace network_services

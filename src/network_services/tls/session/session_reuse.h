@@ -1,6 +1,7 @@
 // Resuming a connection's TLS session from the cache, and storing its new ones there.
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 
@@ -32,10 +33,13 @@ class SslSessionReuse {
   // With TLS 1.3 this happens after the handshake, while the answer is read.
   void OnNewSslSession(ssl_session_st* session) noexcept;
 
-  // The revocation check has passed, or is not needed after all.
-  void Confirm() noexcept;
+  // The revocation check has passed, or is not needed after all. Resuming a session checks nothing:
+  // so none lasts longer than the check's answers are fresh, in milliseconds from now.
+  void Confirm(oxu::duration_t fresh_for) noexcept;
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   struct HeldSession {
     oxu::secure_bytes_t der;
     oxu::duration_t lifetime;
@@ -48,7 +52,7 @@ class SslSessionReuse {
   const std::string host_;
   const std::uint16_t port_;
   const std::string key_;
-  bool hold_back_;
+  std::optional<Clock::time_point> end_;  // of all sessions; none while they are held back
   std::optional<HeldSession> held_;
 };
 

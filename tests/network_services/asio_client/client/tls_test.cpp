@@ -20,6 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 namespace revocation = certificate_revocation_checker;
 using revocation::CertificateStatus;
+using revocation::Known;
 
 class TlsTest : public ClientFixture {
  protected:
@@ -238,16 +239,16 @@ TEST_F(TlsTest, LimitsTheTimeForTheHandshake) {
 }
 
 struct Checker : Implements<revocation::IAsyncCertificatesRevocationChecker> {
-  Task<CertificateStatus> CheckCertificatesRevocation(string_view_t, revocation::DerChain chain,
-                                                      oxu::byte_range_t,
-                                                      revocation::CheckPolicy policy, datetime_t,
-                                                      const optional_t<ProxySettings>&,
-                                                      const CancellationToken&, ITracer*) override {
+  Task<Known> CheckCertificatesRevocation(string_view_t, revocation::DerChain chain,
+                                          oxu::byte_range_t, revocation::CheckPolicy policy,
+                                          datetime_t, const optional_t<ProxySettings>&,
+                                          std::uint64_t, const CancellationToken&,
+                                          ITracer*) override {
     EXPECT_EQ(chain.size(), 2u);
     EXPECT_EQ(policy, kRevocationCrl);
     return answer;
   }
-  Task<CertificateStatus> answer;
+  Task<Known> answer;
 };
 
 TEST_F(TlsTest, SendsNothingBeforeRevocationIsChecked) {
@@ -255,15 +256,14 @@ TEST_F(TlsTest, SendsNothingBeforeRevocationIsChecked) {
   services_.locator->Set<revocation::IAsyncCertificatesRevocationChecker>(checker);
   settings_.tlsConfig.checkCertificateRevocation = true;
   settings_.certificateRevocationCheckPolicy = kRevocationCrl;
-  const Completion<CertificateStatus> never;
-  const std::pair<Task<CertificateStatus>, result_t> cases[] = {
-      {ReadyTask(CertificateStatus::kRevoked), eInvalidPeerCertificate},
-      {ReadyTask(CertificateStatus::kUnknown), eInvalidPeerCertificate},
-      {FailedTask<CertificateStatus>(eCouldntConnect),
-       eUnexpectedNetworkErrorOnCertificateRevocation},
-      {FailedTask<CertificateStatus>(eCrlHasExpired), eCrlHasExpired},
+  const Completion<Known> never;
+  const std::pair<Task<Known>, result_t> cases[] = {
+      {ReadyTask(Known{CertificateStatus::kRevoked}), eInvalidPeerCertificate},
+      {ReadyTask(Known{CertificateStatus::kUnknown}), eInvalidPeerCertificate},
+      {FailedTask<Known>(eCouldntConnect), eUnexpectedNetworkErrorOnCertificateRevocation},
+      {FailedTask<Known>(eCrlHasExpired), eCrlHasExpired},
       {never.GetTask(), eTimeout},
-      {ReadyTask(CertificateStatus::kGood), sOk},
+      {ReadyTask(Known{CertificateStatus::kGood}), sOk},
   };
   ScriptedServer server(Tls(), Always(HttpAnswer(200)));
   for (const auto& [answer, result] : cases) {

@@ -111,7 +111,7 @@ TEST_P(RevocationChecker, RefreshesAnOcspAnswerAndFallsBackOnIt) {
   EXPECT_EQ(server_.Requests()[1].Header("If-None-Match"), "\"1\"");
 
   Reply("/o", HttpAnswer(500));
-  EXPECT_EQ(Check(leaf, {.time = 13h}), Either(eInvalidResult, kGood));
+  EXPECT_EQ(Check(leaf, {.time = 13h}), kGood);
   server_.Stop();
   EXPECT_EQ(Check(leaf, {.time = 23h}), kGood);
   EXPECT_EQ(Check(leaf, {.time = 25h}), eCouldntConnect);
@@ -394,7 +394,6 @@ TEST_P(RevocationChecker, GivesASilentOrDrippingSourceAFixedTime) {
 }
 
 TEST_P(RevocationChecker, NeedsNoNewsOfAValidListFromASourceThatDrips) {
-  if (!GetParam()) GTEST_SKIP() << "libcurl's transfers have no limit that ends during the check";
   std::atomic<bool> drips = false;
   ScriptedServer source([&](ScriptedServer::Connection& peer) {
     peer.ReadRequest();
@@ -531,7 +530,8 @@ TEST_P(RevocationChecker, EndsAtASilentServerWhenCancelledOrReleased) {
 
   const auto abandoned = MakeObject<CheckOutcome>();
   Start(*checker, leaf, abandoned.get(), {});
-  EXPECT_EQ(server_.Requests(2).size(), 2u) << "a cancelled request holds no other back";
+  EXPECT_FALSE(abandoned->has_come()) << "it waits for the answer that was asked for";
+  EXPECT_EQ(server_.Requests().size(), 1u);
   checker.reset();
   ASSERT_TRUE(abandoned->has_come());
   EXPECT_EQ(abandoned->Wait(), eCancelled);
@@ -555,7 +555,6 @@ TEST_P(RevocationChecker, IsGoneOnlyWhenTheCallbackOfACancelledCheckHasReturned)
 }
 
 TEST_P(RevocationChecker, HoldsUpNobodyWhileACancelledCheckIsCallingBack) {
-  if (GetParam()) GTEST_SKIP() << "It calls back on the thread that downloads";
   const TestCertificate leaf = Issue({}, {"/crl"});
   std::promise<void> called;
   ScriptedServer slow([&, call = called.get_future().share()](auto& peer) {

@@ -17,13 +17,8 @@ constexpr result_t kCheckFailed = eExceptionWithoutResult;
 
 class RevocationStatus : public CacheFixture {
  protected:
-  RevocationStatus() {
-    chain_.MarkChecked(0);
-    chain_.MarkChecked(1);
-  }
-
   Verification At(std::chrono::seconds time) const {
-    return {chain_.store(), chain_.checked(), TestTime(time)};
+    return chain_->VerificationOf(2, TestTime(time));
   }
 
   result_t Parse(const std::string& answer, std::chrono::seconds time = 0s) {
@@ -38,7 +33,7 @@ class RevocationStatus : public CacheFixture {
         Crl::Read(tracer(), Memo::Get()->bio_method, MakeObject<MemoryIO>(list).get(), "");
     if (!crl) return eInvalidResult;
     return Guarded([&] {
-      return static_cast<result_t>(VerifyCrl(tracer(), chain_.certificate(2), *crl, verification));
+      return static_cast<result_t>(VerifyCrl(tracer(), chain_->certificate(2), *crl, verification));
     });
   }
 
@@ -50,16 +45,17 @@ class RevocationStatus : public CacheFixture {
   const TestCertificate leaf_ =
       issuer_.Issue({.ocsp_urls = {"http://c.test", "http://a.test", "http://b.test"},
                      .crl_urls = {"http://crl.test/2", "http://crl.test/1"}});
-  CheckedChain chain_{tracer(), TestChain(leaf_).der(), kRevocationFull,
-                      CheckedChain::FirstUrls::kRead};
+  const std::shared_ptr<const CheckedChain> chain_ = std::make_shared<CheckedChain>(
+      tracer(), TestChain(leaf_).der(), kRevocationFull, CheckedChain::FirstUrls::kRead);
+  const Subject subject_{chain_, 2, TestTime()};
   const CertId id_ = MakeCertId(leaf_.x509(), issuer_.x509());
   const ByteVector key_ = GetCertIdKey(id_.get());
   OcspAnswer answer_;
 };
 
 TEST_F(RevocationStatus, ReadsUrlsInTheirOrder) {
-  EXPECT_EQ(chain_.ocsp_urls(2), (UrlList{"http://c.test", "http://a.test", "http://b.test"}));
-  EXPECT_EQ(chain_.crl_urls(2), (UrlList{"http://crl.test/2", "http://crl.test/1"}));
+  EXPECT_EQ(chain_->ocsp_urls(2), (UrlList{"http://c.test", "http://a.test", "http://b.test"}));
+  EXPECT_EQ(chain_->crl_urls(2), (UrlList{"http://crl.test/2", "http://crl.test/1"}));
 
   UrlList urls;
   EXPECT_EQ(GetOcspUrls(root_.x509(), &urls), eNotSupported);
@@ -145,9 +141,8 @@ TEST_F(RevocationStatus, RemembersAVerificationOnlyForItsChain) {
   ASSERT_EQ(Parse(answer), kGood);
   const auto verify_with = [&](DerChain certificates) {
     CheckedChain chain(tracer(), certificates, kRevocationNone, CheckedChain::FirstUrls::kRead);
-    chain.MarkChecked(0);
     return ParseOCSPResponse(tracer(), *Memo::Get(), BytesOf(answer), id_.get(),
-                             {chain.store(), chain.checked(), TestTime()}, &answer_);
+                             chain.VerificationOf(chain.size() - 1, TestTime()), &answer_);
   };
   EXPECT_EQ(verify_with(TestChain(TestCertificate::Root("Issuer").Issue()).der()),
             eUntrustedOscpSignature);
@@ -188,7 +183,7 @@ TEST_F(RevocationStatus, TakesOnlyTheIssuersCurrentAndCompleteCrl) {
   };
   for (const auto& [name, list, expected] : kCases) {
     EXPECT_EQ(Verify(list, At(0s)), expected) << name;
-    EXPECT_EQ(Verify(list, {chain_.store(), nullptr, TestTime()}), expected)
+    EXPECT_EQ(Verify(list, {chain_->store(), nullptr, TestTime()}), expected)
         << name << ", by store";
   }
 }
@@ -255,12 +250,11 @@ TEST_F(RevocationStatus, RefusesACrlWithMoreBehindItsSignatureHoweverOftenItIsAs
 }
 
 TEST_F(RevocationStatus, UsesACachedAnswerWhileItIsValidAndGenuine) {
-  StatusInfo info;
   const auto store = [&](const std::string& answer, std::chrono::seconds valid_till) {
     cache_->StoreCertificateStatus(key_, BytesOf(answer), TestTime(valid_till), TestTime(), "", 9);
   };
   const auto find = [&](std::chrono::seconds time) {
-    return helpers().TryToFindCertificateInCache(id_.get(), key_, At(time), &info).has_value();
+    return helpers().TryToFindCertificateInCache(id_.get(), key_, At(time));
   };
   store(MakeOcspAnswer(leaf_), 1h);
   EXPECT_TRUE(find(1h));
@@ -268,9 +262,9 @@ TEST_F(RevocationStatus, UsesACachedAnswerWhileItIsValidAndGenuine) {
   store(MakeOcspAnswer(leaf_), 100h);
   ASSERT_EQ(helpers().UpdateOSCPStartTime(key_, TestTime(1min), std::nullopt), sOk);
   EXPECT_TRUE(find(0s));
-  EXPECT_EQ(info.validTill, TestTime(24h));
-  EXPECT_EQ(info.creationTime, TestTime(1min));
-  EXPECT_EQ(info.maxAge, 9u);
+  EXPECT_EQ(find(0s)->info.validTill, TestTime(24h));
+  EXPECT_EQ(find(0s)->info.creationTime, TestTime(1min));
+  EXPECT_EQ(find(0s)->info.maxAge, 9u);
 
   store(MakeOcspAnswer(leaf_, {.signer = leaf_}), 1h);
   EXPECT_FALSE(find(0s));
@@ -280,19 +274,20 @@ TEST_F(RevocationStatus, UsesACachedAnswerWhileItIsValidAndGenuine) {
 TEST_F(RevocationStatus, AsksOftenForNewsOfAnAnswerWithoutAnEnd) {
   const std::string answer = MakeOcspAnswer(leaf_, {.next_update = {}});
   cache_->StoreCertificateStatus(key_, BytesOf(answer), TestTime(7 * 24h), TestTime(), "", 0);
-  StatusInfo info;
-  ASSERT_TRUE(helpers().TryToFindCertificateInCache(id_.get(), key_, At(6 * 24h), &info));
-  EXPECT_FALSE(IsItPossibleToUpdateRevokationInfo(nullptr, TestTime(12h), info));
-  EXPECT_TRUE(IsItPossibleToUpdateRevokationInfo(nullptr, TestTime(12h + 1s), info));
+  const auto found = helpers().TryToFindCertificateInCache(id_.get(), key_, At(6 * 24h));
+  ASSERT_TRUE(found);
+  EXPECT_GT(FreshFor(nullptr, TestTime(12h), found->info), 0u);
+  EXPECT_EQ(FreshFor(nullptr, TestTime(12h + 1s), found->info), 0u);
 }
 
 TEST_F(RevocationStatus, DecodesAStoredListOnce) {
   const char* const url = "http://crl.test/1";
-  const auto query = MakeCrlQuery(helpers(), url, leaf_.x509(), At(0s));
+  const auto query = MakeCrlQuery(helpers(), url, subject_);
   const std::string list = MakeCrl(issuer_);
   std::uint32_t written = 0;
   query->PrepareDownload().answer->Write(list.data(), list.size(), &written);
-  EXPECT_EQ(query->Accept({}).status, CertificateStatus::kGood);
+  query->Accept({});
+  EXPECT_EQ(query->known()->status, CertificateStatus::kGood);
   StatusInfo info;
   const auto stored = helpers().TryToFindCRLListInCache(url, TestTime(), &info);
   ASSERT_TRUE(stored && stored->get());
@@ -320,12 +315,12 @@ TEST_F(RevocationStatus, LetsNoEarlierAnswerThatAnotherProcessIsGivenUndoARevoca
   const auto fetch = [&](CertRevokeCacheInKeyValueStorage& cache, bool list, std::string answer,
                          std::chrono::seconds time = 0s) {
     const CertRevokeHelpers helpers(locator(), tracer(), &cache);
-    const auto query =
-        list ? MakeCrlQuery(helpers, "http://crl.test/1", leaf_.x509(), At(time))
-             : MakeOcspQuery(helpers, "http://a.test", leaf_.x509(), issuer_.x509(), At(time));
+    const auto query = (list ? MakeCrlQuery : MakeOcspQuery)(helpers, "http://a.test",
+                                                             {chain_, 2, TestTime(time)}, {});
     std::uint32_t written = 0;
     query->PrepareDownload().answer->Write(answer.data(), answer.size(), &written);
-    return query->Accept({}).status;
+    query->Accept({});
+    return query->known()->status;
   };
   const std::string lists[] = {MakeCrl(issuer_, {.revoked = {leaf_}}),
                                MakeCrl(issuer_, {.this_update = -4h})};
@@ -345,7 +340,7 @@ TEST_F(RevocationStatus, LetsNoEarlierAnswerThatAnotherProcessIsGivenUndoARevoca
 
 TEST_F(RevocationStatus, WritesTheSameStapleOnce) {
   const auto staple = [&](const std::string& answer) {
-    helpers().CheckOcspStapplingStatus(BytesOf(answer), chain_.certificates(), chain_.store(),
+    helpers().CheckOcspStapplingStatus(BytesOf(answer), chain_->certificates(), chain_->store(),
                                        TestTime());
     return std::exchange(storage_->writes, 0);
   };
@@ -363,10 +358,10 @@ TEST_F(RevocationStatus, BoundsWhatIsDownloaded) {
     EXPECT_EQ(answer->Seek(kSeekBegin, size - 1, nullptr), sOk);
     return Succeeded(answer->Write("x", 1, &written));
   };
-  const auto ocsp = MakeOcspQuery(helpers(), "http://a.test", leaf_.x509(), issuer_.x509(), At(0s));
+  const auto ocsp = MakeOcspQuery(helpers(), "http://a.test", subject_);
   EXPECT_TRUE(takes(*ocsp, 1 << 20));
   EXPECT_FALSE(takes(*ocsp, (1 << 20) + 1));
-  const auto crl = MakeCrlQuery(helpers(), "http://a.test", leaf_.x509(), At(0s));
+  const auto crl = MakeCrlQuery(helpers(), "http://a.test", subject_);
   EXPECT_TRUE(takes(*crl, 256 << 20));
   EXPECT_FALSE(takes(*crl, (256 << 20) + 1));
 }
@@ -374,8 +369,8 @@ TEST_F(RevocationStatus, BoundsWhatIsDownloaded) {
 TEST_F(RevocationStatus, DownloadsByHttpOnly) {
   for (const char* url : {"file:///dev/zero", "ldap://ca.test/cn=a", "ca.test/a.crl", "http",
                           "http://host:[/run/socket]/a.crl"}) {
-    const auto query = MakeCrlQuery(helpers(), url, leaf_.x509(), At(0s));
-    EXPECT_EQ(Guarded([&] { query->AnswerWithoutDownload(); }), eUnsupportedProtocol) << url;
+    const auto query = MakeCrlQuery(helpers(), url, subject_);
+    EXPECT_EQ(Guarded([&] { query->MayRequest(); }), eUnsupportedProtocol) << url;
   }
 }
 
@@ -419,8 +414,7 @@ TEST(RecentValuesTest, KeepsTheLatestOfEachKeyWithinItsBudget) {
 
 TEST(RevocationFreshness, RefreshesAfterHalfOfTheLifeOrTheMaximumAge) {
   const auto due = [](std::chrono::seconds time, std::uint32_t max_age) {
-    return IsItPossibleToUpdateRevokationInfo(nullptr, TestTime(time),
-                                              {TestTime(24h), TestTime(), {}, max_age});
+    return FreshFor(nullptr, TestTime(time), {TestTime(24h), TestTime(), {}, max_age}) == 0;
   };
   EXPECT_FALSE(due(12h, 0));
   EXPECT_TRUE(due(12h + 1s, 0));
