@@ -1,5 +1,6 @@
 // The services of the system that take no more than a case or two each.
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <pthread.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
@@ -21,6 +22,7 @@
 #include "platform/memory/random.h"
 #include "platform/process/call_stack.h"
 #include "platform/process/clock.h"
+#include "platform/process/forks.h"
 #include "platform/process/identity.h"
 #include "platform/process/os_info.h"
 #include "platform/process/shared_library.h"
@@ -81,6 +83,34 @@ TEST(Clock, AForkedProcessCanReadTheZone) {
   ends = true;
   thread.Join();
   EXPECT_EQ(status, 0);
+}
+
+TEST(OwnLock, AForkedProcessLetsGoOfTheFileAndLeavesItsOwnAlone) {
+  const TemporaryFolder folder;
+  const auto open_alone = [path = folder.Name("file")](File* file) {
+    return file->Open(path, kAccessRead | kAccessWrite, kOpenAlways);
+  };
+  File file;
+  ASSERT_EQ(open_alone(&file), kNoError);
+  OwnLock lock = MakeOwnLock(file.descriptor());
+  const pid_t child = fork();
+  if (child == 0) {
+    const int number = file.descriptor();
+    if (fcntl(number, F_GETFL) < 0 || write(number, "", 1) == 1) _exit(1);
+    int ends[2];
+    closefrom(3);
+    if (pipe(ends) != 0 || dup2(ends[1], number) != number) _exit(2);
+    const pid_t own_child = fork();
+    if (own_child == 0) _exit(write(number, "", 1) == 1 ? 0 : 3);
+    int status = -1;
+    waitpid(own_child, &status, 0);
+    _exit(WEXITSTATUS(status));
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  File other;
+  EXPECT_EQ(open_alone(&other), kSharingViolation);
 }
 
 TEST(ControlGroup, LimitsTheMemoryOfThoseBelowIt) {

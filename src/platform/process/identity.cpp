@@ -1,11 +1,9 @@
 #include "platform/process/identity.h"
 
-#include <pthread.h>
 #include <sys/fsuid.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cstdlib>
 
 #include "platform/errors/native_error.h"
@@ -43,15 +41,6 @@ bool SetGroup(gid_t group) {
 }
 
 }  // namespace
-
-// Each trace line has it, and the C library asks the system every time.
-std::uint32_t CurrentProcessId() {
-  static std::atomic<pid_t> id{0};
-  static const int registered = pthread_atfork(nullptr, nullptr, [] { id = getpid(); });
-  (void)registered;
-  const pid_t known = id.load(std::memory_order_relaxed);
-  return static_cast<std::uint32_t>(known != 0 ? known : id = getpid());
-}
 
 Error ProgramPath(std::u16string* path) {
   std::string native(256, '\0');

@@ -12,6 +12,7 @@
 
 namespace oxu::platform {
 
+// Costs no system call.
 std::uint32_t CurrentProcessId();
 
 // The full path of the program's file.

@@ -11,6 +11,7 @@
 #include <ctime>
 
 #include "platform/errors/native_error.h"
+#include "platform/process/forks.h"
 #include "platform/process/identity.h"
 #include "platform/threads/event.h"
 #include "platform/threads/lasting_priorities.h"
@@ -20,24 +21,6 @@ namespace oxu::platform {
 namespace {
 
 constexpr int kOneThread = 1;  // whose I/O priority is meant
-
-thread_local std::uint32_t current_id = 0;
-thread_local bool blocks_signals = false;
-
-// The one thread of a forked process has a new id, and nobody to leave signals to.
-void BecomeOnlyThread() {
-  current_id = 0;
-  if (!std::exchange(blocks_signals, false)) return;
-  sigset_t none;
-  sigemptyset(&none);
-  pthread_sigmask(SIG_SETMASK, &none, nullptr);
-}
-
-std::uint32_t AskForThreadId() {
-  static const int registered = pthread_atfork(nullptr, nullptr, BecomeOnlyThread);
-  (void)registered;
-  return static_cast<std::uint32_t>(gettid());
-}
 
 void RiseFromTheLowest(const LastingPriorities& lasting) {
   constexpr int kLowestNiceValue = 19;
@@ -71,7 +54,7 @@ void* Thread::Main(void* start) {
       state.ended.Set();
     }
   } end{state};
-  blocks_signals = true;
+  ThisThread().is_own = true;
   RiseFromTheLowest(state.of_creator);
   state.id = CurrentThreadId();
   state.id.notify_all();
@@ -135,8 +118,9 @@ std::shared_ptr<Waitable> Thread::end() const {
 }
 
 std::uint32_t CurrentThreadId() {
-  if (current_id == 0) current_id = AskForThreadId();
-  return current_id;
+  std::uint32_t& id = ThisThread().id;
+  if (id == 0) id = static_cast<std::uint32_t>(gettid());
+  return id;
 }
 
 void SetCurrentThreadName(std::string_view name) {

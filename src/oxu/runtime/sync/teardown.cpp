@@ -1,6 +1,7 @@
 #include "oxu/runtime/sync/teardown.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <mutex>
 #include <new>
 #include <vector>
@@ -8,14 +9,10 @@
 #include <oxu/runtime/shutdown.h>
 
 #include "oxu/runtime/process/live_objects.h"
-#include "oxu/runtime/sync/guards.h"
 #include "platform/process/process_wide.h"
 
 namespace oxu {
 namespace {
-
-constinit thread_local bool on_module_thread = false;
-constinit thread_local bool tearing_down = false;
 
 constexpr std::uint32_t kPatienceAtExit = 5000;  // milliseconds
 
@@ -32,9 +29,10 @@ struct Owner {
 class EndingThreads {
  public:
   static EndingThreads& Get() {
-    EndingThreads& threads = platform::ProcessWide<EndingThreads>();
-    static const ScopeGuard exit([] { Get().AwaitAll(nullptr, kPatienceAtExit); });
-    return threads;
+    return platform::ProcessWide<EndingThreads>();
+  }
+  EndingThreads() {
+    std::atexit([] { Get().AwaitAll(nullptr, kPatienceAtExit); });
   }
 
   // Both raise std::bad_alloc before they have done anything.
@@ -54,10 +52,7 @@ class EndingThreads {
     for (; !waiting_.empty(); waiting_.pop_back()) {
       MakeRoom();
       platform::Thread thread;
-      const auto die = [owner = waiting_.back()] {
-        tearing_down = true;
-        owner->destroy(owner->object);
-      };
+      const auto die = [owner = waiting_.back()] { owner->destroy(owner->object); };
       if (thread.Start(die) != platform::kNoError) return false;
       threads_.push_back({std::move(thread), waiting_.back()->root});
     }
@@ -68,7 +63,7 @@ class EndingThreads {
 
   // Gives up when a thread takes longer than that.
   void AwaitAll(const IServiceLocator* root, std::uint32_t milliseconds = platform::kForever) {
-    if (on_module_thread || tearing_down) return;
+    if (platform::ThisThread().is_own || OnModuleThread()) return;
     while (!StartWaiting() && milliseconds == platform::kForever) {
       const std::shared_ptr<const Owner> owner = TakeWaiting(root);
       if (!owner) break;
@@ -136,7 +131,7 @@ const IServiceLocator* AsRoot(IServiceLocator* locator) {
 }  // namespace
 
 void TearDown(void* object, void (*destroy)(void*), IServiceLocator* locator) noexcept {
-  if (!on_module_thread) return destroy(object);
+  if (!OnModuleThread()) return destroy(object);
   EndingThreads& threads = EndingThreads::Get();
   for (;;) {
     try {
@@ -153,11 +148,13 @@ void TearDown(void* object, void (*destroy)(void*), IServiceLocator* locator) no
   }
 }
 
-ModuleThreadScope::ModuleThreadScope() : outer_(std::exchange(on_module_thread, true)) {}
+ModuleThreadScope::ModuleThreadScope()
+    : outer_(std::exchange(platform::ThisThread().in_module, true)) {}
 
-ModuleThreadScope::~ModuleThreadScope() { on_module_thread = outer_; }
+// In a process that was forked meanwhile, the thread is none of the module's any more.
+ModuleThreadScope::~ModuleThreadScope() { platform::ThisThread().in_module &= outer_; }
 
-bool OnModuleThread() { return on_module_thread; }
+bool OnModuleThread() { return platform::ThisThread().in_module; }
 
 void WaitForTeardowns(const IServiceLocator* root) { EndingThreads::Get().AwaitAll(root); }
 

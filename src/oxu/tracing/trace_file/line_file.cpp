@@ -7,10 +7,11 @@
 namespace oxu {
 
 result_t LineFile::Open(filesystem::File file) {
+  platform::OwnLock lock = platform::MakeOwnLock(file.system().descriptor());
   const result_t result = RestoreText(file, &size_);
   lines_size_ = size_;
   file_ = std::move(file);
-  lock_.Begin(file_.system());
+  lock_ = std::move(lock);
   return result;
 }
 

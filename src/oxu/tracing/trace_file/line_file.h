@@ -7,7 +7,7 @@
 #include <oxu/runtime/result.h>
 
 #include "oxu/runtime/file/file.h"
-#include "platform/files/own_lock.h"
+#include "platform/process/forks.h"
 
 namespace oxu {
 

@@ -22,6 +22,7 @@ constexpr std::uint64_t RoundUp(std::uint64_t offset, std::uint64_t unit) {
 }  // namespace
 
 result_t MappedText::Open(filesystem::File file) {
+  platform::OwnLock lock = platform::MakeOwnLock(file.system().descriptor());
   std::uint64_t size;
   if (const result_t result = RestoreText(file, &size); Failed(result)) return result;
   const std::uint64_t end = RoundUp(size + kReserve, kStep);
@@ -29,7 +30,7 @@ result_t MappedText::Open(filesystem::File file) {
     return Win32ErrorToResult(error);
   }
   file_ = std::move(file);
-  lock_.Begin(file_.system());
+  lock_ = std::move(lock);
   size_ = size;
   near_end_ = end - kStep / 2;
   return sOk;
@@ -136,7 +137,7 @@ void MappedText::Close(std::string_view last) {
   }
   view_.Unmap();
   file_.SetSize(size());
-  lock_.End();
+  lock_.reset();
   file_.Close();
 }
 

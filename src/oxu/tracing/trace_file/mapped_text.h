@@ -15,7 +15,7 @@
 #include "oxu/runtime/file/file.h"
 #include "oxu/tracing/trace_channel/line_lock.h"
 #include "platform/files/mapped_view.h"
-#include "platform/files/own_lock.h"
+#include "platform/process/forks.h"
 
 namespace oxu {
 

@@ -1,5 +1,6 @@
 #include "oxu/runtime/sync/teardown.h"
 
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -168,6 +169,33 @@ TEST(Teardown, AForkedProcessWaitsForNoThreadOfItsParent) {
   WaitForTeardowns();
   EXPECT_NE(died_on, 0u);
 }
+
+#ifndef __SANITIZE_THREAD__  // which allows no new threads there
+TEST(Teardown, AProcessForkedByAThreadOfTheModuleWaitsForItsOwn) {
+  const auto child = [] {
+    alarm(10);
+    std::atomic<std::uint32_t> died_on = 0;
+    std::atomic<bool> released = false;
+    ObjectPtr<Worker> worker = NewWorker(died_on);
+    Worker* const unheld = worker.get();
+    unheld->Do([&, own = std::move(worker)]() mutable {
+      own.reset();
+      released = true;
+      platform::SleepFor(200);
+    });
+    WaitFor([&] { return released.load(); });
+    WaitForTeardowns();
+    _exit(died_on != 0 ? 0 : 1);
+  };
+  int status = -1;
+  Thread([&] {
+    const pid_t process = fork();
+    if (process == 0) child();
+    waitpid(process, &status, 0);
+  }).Join();
+  EXPECT_EQ(status, 0);
+}
+#endif
 
 // The threads that there are may all be letting go of something.
 TEST(Teardown, HoldsNobodyUpWhenTheSystemHasNoThread) {

@@ -1,0 +1,116 @@
+#include "platform/process/forks.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <climits>
+#include <new>
+#include <utility>
+
+#include "platform/process/identity.h"
+
+namespace oxu::platform {
+namespace {
+
+using Flag = std::atomic<bool>;
+
+constinit Flag has_begun_here = false;
+// On a page that the system clears in a forked process, if it can. So a child also knows itself in
+// the host's fork handlers that run before the one here.
+constinit Flag* has_begun = &has_begun_here;
+
+constinit pid_t process_id = 0;
+constinit std::uint32_t generation = 0;
+constinit thread_local ThreadFacts this_thread;
+
+constexpr int kInherited = -2;  // in place of a descriptor
+constinit std::atomic<OwnLockPlace*> own_locks = nullptr;
+
+constexpr int kLocked = INT_MIN / 2;
+constinit std::atomic<int> zone_users = 0;  // below 0: the zone is locked for good
+
+void TakeSignals() {
+  sigset_t none;
+  sigemptyset(&none);
+  pthread_sigmask(SIG_SETMASK, &none, nullptr);
+}
+
+// The descriptor stays taken, for somebody here may still close it. There may be no other one free.
+void LetGoOf(int file) {
+  close(file);
+  const int stand_in = open("/", O_PATH | O_CLOEXEC);
+  if (stand_in == file || stand_in < 0) return;
+  dup3(stand_in, file, O_CLOEXEC);
+  close(stand_in);
+}
+
+void BeginProcess() {
+  process_id = getpid();
+  ++generation;
+  *has_begun = true;
+  // There is nobody to leave signals to.
+  if (std::exchange(this_thread, {}).is_own) TakeSignals();
+  for (OwnLockPlace* place = own_locks; place; place = place->next) {
+    if (place->descriptor < 0) continue;
+    LetGoOf(place->descriptor.exchange(kInherited));
+  }
+  if (zone_users != 0) zone_users = kLocked;
+}
+
+void KnowProcess() {
+  if (!has_begun->load(std::memory_order_relaxed)) [[unlikely]] BeginProcess();
+}
+
+int Load() {
+  KnowProcess();
+  const auto size = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+  void* const page =
+      mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (page != MAP_FAILED && madvise(page, size, MADV_WIPEONFORK) == 0) {
+    has_begun = new (page) Flag(true);
+  }
+  return pthread_atfork(nullptr, nullptr, [] {
+    if (process_id != getpid()) *has_begun = false;
+    KnowProcess();
+  });
+}
+
+[[maybe_unused]] const int loaded = Load();
+
+}  // namespace
+
+std::uint32_t CurrentProcessId() {
+  KnowProcess();
+  return static_cast<std::uint32_t>(process_id);
+}
+
+std::uint32_t Generation() {
+  KnowProcess();
+  return generation;
+}
+
+ThreadFacts& ThisThread() {
+  KnowProcess();
+  return this_thread;
+}
+
+OwnLock MakeOwnLock(int descriptor) {
+  KnowProcess();
+  for (OwnLockPlace* place = own_locks; place; place = place->next) {
+    int free = OwnLockPlace::kFree;
+    if (place->descriptor.compare_exchange_strong(free, descriptor)) return OwnLock(place);
+  }
+  auto* const place = new OwnLockPlace{descriptor, own_locks};
+  while (!own_locks.compare_exchange_weak(place->next, place)) {
+  }
+  return OwnLock(place);
+}
+
+ZoneUse::ZoneUse() : is_allowed_((KnowProcess(), ++zone_users > 0)) {}
+
+ZoneUse::~ZoneUse() { --zone_users; }
+
+}  // namespace oxu::platform

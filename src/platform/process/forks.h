@@ -1,0 +1,55 @@
+// What a process lets go of when it turns out to be a forked one.
+//
+// A process may fork at any moment, from any thread. The module holds no lock for that and does
+// nothing in the parent. The child's only thread does a short list of things that need no lock:
+// when the module is first used there, at the latest before fork returns.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+namespace oxu::platform {
+
+// Another number in each process than in those that it descends from, whose ids may come again.
+std::uint32_t Generation();
+
+// What the module knows of the calling thread. That of a forked process begins anew.
+struct ThreadFacts {
+  std::uint32_t id = 0;    // 0 until somebody asks for it
+  bool is_own = false;     // started by platform::Thread
+  bool in_module = false;  // runs what may die with the module's threads, see teardown.h
+};
+ThreadFacts& ThisThread();
+
+// A forked process inherits open files and with them their locks and share modes, which then last
+// until both processes have ended. Not so those of a file that has an OwnLock: in its place a child
+// has something that can neither be read, written nor locked. Ends before the file is closed.
+struct OwnLockPlace {
+  struct End {
+    void operator()(OwnLockPlace* place) const { place->descriptor = kFree; }
+  };
+  static constexpr int kFree = -1;
+
+  std::atomic<int> descriptor;
+  OwnLockPlace* next;
+};
+using OwnLock = std::unique_ptr<OwnLockPlace, OwnLockPlace::End>;
+OwnLock MakeOwnLock(int descriptor);
+
+// For a thread that asks the C library for the time zone. That has a lock for it, which stays taken
+// in a process that is forked meanwhile: there, nobody may ask any more.
+class ZoneUse {
+ public:
+  ZoneUse();
+  ZoneUse(const ZoneUse&) = delete;
+  ZoneUse& operator=(const ZoneUse&) = delete;
+  ~ZoneUse();
+
+  explicit operator bool() const { return is_allowed_; }
+
+ private:
+  const bool is_allowed_;
+};
+
+}  // namespace oxu::platform
