@@ -15,7 +15,7 @@
 #include <string_view>
 
 #include "platform/files/file_identity.h"
-#include "platform/process/identity.h"
+#include "platform/process/forks.h"
 #include "platform/threads/critical_section.h"
 
 namespace oxu::sqlite_loader {
@@ -26,12 +26,11 @@ struct OpenFile {
   // connections share, so none of them calls SQLite again. Nor do the copies that a forked process
   // has of its parent's: there SQLite has been loaded anew, and they would fault.
   int Fault() const {
-    return process == platform::CurrentProcessId() ? fault.load(std::memory_order_relaxed)
-                                                   : SIGSEGV;
+    return process == platform::Generation() ? fault.load(std::memory_order_relaxed) : SIGSEGV;
   }
 
   std::atomic<int> fault{0};
-  const std::uint32_t process = platform::CurrentProcessId();
+  const std::uint32_t process = platform::Generation();
   // Connections that have been told of the end of a lock and have not tried again yet.
   std::atomic<int> woken{0};
   // Held by a connection until it holds the file, see Connection::OpenAndHold.

@@ -1,5 +1,12 @@
 // The classes that stand on SQLite, as a host gets them from the module.
+#include <pthread.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
 #include <optional>
+#include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 #include <oxu/host/host.h>
@@ -53,6 +60,35 @@ TEST(SqliteModuleTest, TheKitKeepsValuesBetweenRuns) {
     EXPECT_EQ(values->SetValue(BytesOf("k"), BytesOf("v")), sOk);
   }
 }
+
+#ifndef __SANITIZE_THREAD__  // which allows no new threads in such a process
+// A host's own handler, from before the module is loaded.
+std::atomic<bool> uses_module_in_forked_process = false;
+[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] {
+  if (!uses_module_in_forked_process) return;
+  alarm(30);
+  const host::Host host;
+  _exit(host.Get<IKeyValueStorage>()->SetValue(BytesOf("k"), BytesOf("v")));
+});
+
+TEST(SqliteModuleTest, AForkHandlerOfTheHostCanStoreValues) {
+  const host::Host host;
+  const auto values = host.Get<IKeyValueStorage>();
+  std::vector<std::jthread> writers;
+  for (int i = 0; i < 2; ++i) {
+    writers.emplace_back([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) values->SetValue(BytesOf("k"), BytesOf("v"));
+    });
+  }
+  uses_module_in_forked_process = true;
+  for (int i = 0; i < 10; ++i) {
+    int status = -1;
+    waitpid(fork(), &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  uses_module_in_forked_process = false;
+}
+#endif
 
 // The last process that closes a database takes its log into it and deletes the log.
 TEST(SqliteModuleTest, OtherProcessesFindADatabaseInUseAsLongAsItIsOpen) {

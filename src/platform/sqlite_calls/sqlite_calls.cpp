@@ -1,0 +1,140 @@
+#include "platform/sqlite_calls/sqlite_calls.h"
+
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <new>
+#include <utility>
+
+#include "platform/errors/native_error.h"
+#include "platform/files/file.h"
+#include "platform/process/process_wide.h"
+
+namespace oxu::platform {
+namespace {
+
+// An open file that has the locks of another one.
+struct Holder {
+  explicit Holder(File opened) : file(std::move(opened)) {}
+
+  const File file;
+  const OwnLock lock = MakeOwnLock(file.descriptor());
+};
+
+// By each descriptor that SQLite has of a file. Null when the system has only POSIX locks for it,
+// or it may only be read.
+struct Holders {
+  std::mutex mutex;
+  std::map<int, std::shared_ptr<const Holder>> by_file;
+};
+
+bool AreSameFile(int one, int other) {
+  struct stat first, second;
+  return fstat(one, &first) == 0 && fstat(other, &second) == 0 && first.st_dev == second.st_dev &&
+         first.st_ino == second.st_ino;
+}
+
+// False when the process can't open it now.
+bool OpenHolder(int file, std::shared_ptr<const Holder>* holder) {
+  char path[32];
+  std::snprintf(path, sizeof path, "/proc/self/fd/%d", file);
+  File again(RetryInterrupted([&] { return open(path, O_RDWR | O_CLOEXEC); }));
+  if (!again.is_open()) return errno != EMFILE && errno != ENFILE && errno != ENOMEM;
+  struct flock any {};
+  any.l_type = F_RDLCK;
+  if (fcntl(again.descriptor(), F_OFD_GETLK, &any) == 0) {
+    *holder = std::make_shared<const Holder>(std::move(again));
+  }
+  return true;
+}
+
+bool FindHolder(int file, std::shared_ptr<const Holder>* holder) {
+  auto& [mutex, by_file] = ProcessWide<Holders>();
+  const std::lock_guard lock(mutex);
+  auto known = by_file.find(file);
+  if (known == by_file.end()) {
+    const auto same = std::ranges::find_if(
+        by_file, [file](const auto& other) { return AreSameFile(other.first, file); });
+    std::shared_ptr<const Holder> found;
+    if (same != by_file.end()) {
+      found = same->second;
+    } else if (!OpenHolder(file, &found)) {
+      return false;
+    }
+    known = by_file.emplace(file, std::move(found)).first;
+  }
+  *holder = known->second;
+  return true;
+}
+
+// What is open only for reading takes no write lock, as with POSIX locks: SQLite tells by that who
+// may clean up. Whoever asks for one still learns whether others use the file.
+int Lock(int file, int command, struct flock* lock) {
+  std::shared_ptr<const Holder> holder;
+  if (!FindHolder(file, &holder)) return -1;
+  const int locked = holder ? holder->file.descriptor() : file;
+  const int get = holder ? F_OFD_GETLK : F_GETLK;
+  const int set = holder ? F_OFD_SETLK : F_SETLK;
+  lock->l_pid = 0;
+  if (command == F_GETLK) return fcntl(locked, get, lock);
+  if (lock->l_type != F_WRLCK || (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY) {
+    return fcntl(locked, set, lock);
+  }
+  struct flock other {};
+  other.l_type = F_WRLCK;
+  errno = fcntl(locked, get, &other) == 0 && other.l_type != F_UNLCK ? EAGAIN : EBADF;
+  return -1;
+}
+
+int Fcntl(int file, int command, ...) {
+  std::va_list arguments;
+  va_start(arguments, command);
+  void* const argument = va_arg(arguments, void*);
+  va_end(arguments);
+  if (command != F_SETLK && command != F_GETLK) return fcntl(file, command, argument);
+  try {
+    return Lock(file, command, static_cast<struct flock*>(argument));
+  } catch (const std::bad_alloc&) {
+    errno = ENOMEM;
+    return -1;
+  }
+}
+
+// Some locks SQLite only ends by this: they go when it has no other descriptor of the file.
+int Close(int file) {
+  auto& [mutex, by_file] = ProcessWide<Holders>();
+  std::unique_lock lock(mutex);
+  auto entry = by_file.extract(file);
+  lock.unlock();
+  entry = {};
+  return close(file);
+}
+
+// As root, SQLite gives each new file to the database's owner, who mostly has it already. The call
+// is a privileged one, which ends a service whose unit forbids it.
+int Fchown(int file, uid_t owner, gid_t group) {
+  struct stat present;
+  const bool is_his =
+      fstat(file, &present) == 0 && present.st_uid == owner && present.st_gid == group;
+  return is_his ? 0 : fchown(file, owner, group);
+}
+
+}  // namespace
+
+void ReplaceSystemCalls(sqlite3_vfs* system) {
+  if (!system) return;
+  system->xSetSystemCall(system, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(Fcntl));
+  system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(Close));
+  system->xSetSystemCall(system, "fchown", reinterpret_cast<sqlite3_syscall_ptr>(Fchown));
+}
+
+}  // namespace oxu::platform
