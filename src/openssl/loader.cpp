@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <mutex>
 #include <stdexcept>
 
 #include <openssl/ssl.h>
@@ -13,6 +14,7 @@
 #include "oxu/runtime/file/path.h"
 #include "platform/process/environment.h"
 #include "platform/process/own_library.h"
+#include "platform/process/process_wide.h"
 
 namespace oxu {
 namespace {
@@ -22,6 +24,9 @@ constexpr char16_t kLibraryName[] = u"crypto_ssl_1_1.so";
 constexpr char16_t kConfigName[] = u"crypto_ssl.config";
 constexpr std::uint32_t kByteOrderMarkSize = 2;
 constexpr std::uint32_t kMaxConfigSize = 65536;
+
+// One for all loaders. A forked process keeps what they have counted, but not who had it locked.
+struct LoaderLock : std::recursive_mutex {};
 
 wstring_t Joined(wstring_t folder, wstring_view_t name) {
   filesystem::AppendPath(folder, name);
@@ -76,13 +81,13 @@ CryptoSslLoader& CryptoSslLoader::Instance() {
 }
 
 void CryptoSslLoader::Acquire() {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(platform::ProcessWide<LoaderLock>());
   if (references_ == 0) LoadModule();
   ++references_;
 }
 
 void CryptoSslLoader::Release() noexcept {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(platform::ProcessWide<LoaderLock>());
   if (references_ == 0 || --references_ != 0) return;
   while (openssl::Entry* const entry = bound_) {
     bound_ = entry->next_bound_;
@@ -92,7 +97,7 @@ void CryptoSslLoader::Release() noexcept {
 }
 
 void* CryptoSslLoader::Resolve(openssl::Entry& entry) noexcept {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(platform::ProcessWide<LoaderLock>());
   if (void* const bound = entry.address_) return bound;
   void* const address = library_.Symbol(entry.name_);
   if (!address) {
@@ -175,7 +180,7 @@ void CryptoSslLoader::Fail(std::string_view text) {
 }
 
 void CryptoSslLoader::SetLastErrorText(std::initializer_list<std::string_view> pieces) noexcept {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(platform::ProcessWide<LoaderLock>());
   std::size_t length = 0;
   for (const std::string_view piece : pieces) {
     length += piece.copy(last_error_ + length, kLastErrorLength - length);

@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -49,7 +48,6 @@ class CryptoSslLoader {
 
   const wstring_t home_;
 
-  std::recursive_mutex lock_;
   platform::SharedLibrary library_;
   std::uint32_t references_ = 0;
   openssl::Entry* bound_ = nullptr;

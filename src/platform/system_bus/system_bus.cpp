@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/process/process_wide.h"
 #include "platform/process/shared_library.h"
 #include "platform/threads/signals_blocked.h"
 
@@ -29,36 +30,26 @@ namespace {
   FUNCTION(sd_bus_message_exit_container)  \
   FUNCTION(sd_bus_message_unref)
 
-class Library {
- public:
-  // Null when it is missing, or too old.
-  static const Library* Load() {
-    // Never destroyed: a host may ask while the process ends.
-    static const Library* const library = new Library;
-    return library->complete_ ? library : nullptr;
+struct Library {
+  Library() {
+    if (file.Open(u"libsystemd.so.0")) return;
+    is_complete = true;
+#define OXU_BIND_FUNCTION(name)                                   \
+  name = reinterpret_cast<decltype(&::name)>(file.Symbol(#name)); \
+  is_complete &= name != nullptr;
+    OXU_SYSTEM_BUS_FUNCTIONS(OXU_BIND_FUNCTION)
+#undef OXU_BIND_FUNCTION
   }
 
 #define OXU_DECLARE_FUNCTION(name) decltype(&::name) name = nullptr;
   OXU_SYSTEM_BUS_FUNCTIONS(OXU_DECLARE_FUNCTION)
 #undef OXU_DECLARE_FUNCTION
 
- private:
-  Library() {
-    if (file_.Open(u"libsystemd.so.0")) return;
-    complete_ = true;
-#define OXU_BIND_FUNCTION(name)                                    \
-  name = reinterpret_cast<decltype(&::name)>(file_.Symbol(#name)); \
-  complete_ &= name != nullptr;
-    OXU_SYSTEM_BUS_FUNCTIONS(OXU_BIND_FUNCTION)
-#undef OXU_BIND_FUNCTION
-  }
-
-  SharedLibrary file_;
-  bool complete_ = false;
+  SharedLibrary file;
+  bool is_complete = false;  // false when it is missing, or too old
 };
 
-// Once there is a connection.
-const Library& Bus() { return *Library::Load(); }
+const Library& Bus() { return ProcessWide<Library>(); }
 
 struct ReleaseMessage {
   void operator()(sd_bus_message* message) const { Bus().sd_bus_message_unref(message); }
@@ -153,7 +144,7 @@ void SystemBus::Close::operator()(sd_bus* bus) const { Bus().sd_bus_close_unref(
 SystemBus::SystemBus() {
   const SignalsBlocked uninterrupted;
   sd_bus* bus = nullptr;
-  if (!Library::Load() || Bus().sd_bus_open_system(&bus) < 0) return;
+  if (!Bus().is_complete || Bus().sd_bus_open_system(&bus) < 0) return;
   bus_.reset(bus);
   Bus().sd_bus_set_method_call_timeout(bus, kPatience);
   if (BecomesReady(bus)) {
