@@ -221,22 +221,32 @@ TEST_F(FileTest, ThatIsReplacedServesWhomItServed) {
   EXPECT_EQ(kept, list);
 
   if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
-  // A new file gets the folder's group, and its owner can give it the former one's only when that is
-  // his own: else the former file stays, with the new content.
+  // A new file is its maker's, and he can give it the former one's group only when that is his own.
   ASSERT_EQ(chown(folder.path().c_str(), 65534, 65534), 0);
   ASSERT_EQ(chmod(folder.path().c_str(), S_ISGID | 0700), 0);
   for (const gid_t own_group : {65534u, 23456u}) {
-    ASSERT_EQ(chown(native.c_str(), 65534, 23456), 0);
-    struct stat former, status;
-    ASSERT_EQ(stat(native.c_str(), &former), 0);
+    ASSERT_EQ(chown(native.c_str(), 12345, 23456), 0);
+    ASSERT_EQ(file.Open(path, kReadWrite | kShareAll, kOpenExisting), kNoError);
+    ASSERT_EQ(WriteAccessList(file, {{acl::kOwner, 6},
+                                     {{ACL_USER, 65534}, 6},
+                                     {acl::kOwningGroup, 4},
+                                     {acl::kMask, 6},
+                                     {acl::kOthers, 0}}),
+              kNoError);
     ASSERT_TRUE(setegid(own_group) == 0 && seteuid(65534) == 0);
     const Error error = ReplaceFile(path, "newer");
     ASSERT_TRUE(seteuid(0) == 0 && setegid(0) == 0);
     EXPECT_EQ(error, kNoError);
     EXPECT_EQ(folder.Read("file"), "newer");
-    ASSERT_EQ(stat(native.c_str(), &status), 0);
-    EXPECT_EQ(status.st_gid, 23456u);
-    EXPECT_EQ(status.st_ino != former.st_ino, own_group == 23456u);
+    ASSERT_EQ(file.Open(path, kAccessRead | kShareAll, kOpenExisting), kNoError);
+    struct stat status;
+    ASSERT_EQ(fstat(file.descriptor(), &status), 0);
+    EXPECT_EQ(status.st_uid, 65534u);
+    EXPECT_EQ(status.st_gid, own_group);
+    ASSERT_EQ(ReadAccessList(file, &kept), kNoError);
+    EXPECT_EQ((kept[{ACL_USER, 12345}]), 6);
+    const AccessList::key_type former_group{ACL_GROUP, 23456};
+    EXPECT_EQ(kept[own_group == 23456 ? acl::kOwningGroup : former_group], 4);
   }
 }
 

@@ -38,7 +38,9 @@ void Replace(const SharedFolder& folder, const wstring_t& path, const VersionedC
   bool is_made = false;
   const result_t result = folder.Replace(path, contents.bytes(), [&](platform::File& made) {
     is_made = true;
-    return model.IsOpen() ? platform::CopyAccessRights(model.system(), made) : platform::kNoError;
+    if (!model.IsOpen()) return platform::kNoError;
+    const platform::Error error = platform::CopyAccessRights(model.system(), made);
+    return error == platform::kNotSupported ? platform::kNoError : error;
   });
   Require(result, is_made ? failure : u"Couldn't open file upon creation", path);
 }

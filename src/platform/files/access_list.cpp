@@ -23,7 +23,11 @@ Error ReadAccessList(const File& file, AccessList* list) {
   struct stat status;
   if (fstat(file.descriptor(), &status) != 0) return LastError().number();
   std::string bytes(XATTR_SIZE_MAX, '\0');
-  const ssize_t size = fgetxattr(file.descriptor(), kAccessListName, bytes.data(), bytes.size());
+  ssize_t size = fgetxattr(file.descriptor(), kAccessListName, bytes.data(), bytes.size());
+  if (size < 0 && errno == EBADF) {  // it is open for its facts only
+    const std::string same = "/proc/self/fd/" + std::to_string(file.descriptor());
+    size = getxattr(same.c_str(), kAccessListName, bytes.data(), bytes.size());
+  }
   if (size < 0 && errno != ENODATA && errno != ENOTSUP) return LastError().number();
   const mode_t mode = status.st_mode;
   *list = {
@@ -50,19 +54,6 @@ Error WriteAccessList(const File& file, const AccessList& list) {
   const int mode =
       list.at(acl::kOwner) << 6 | list.at(acl::kOwningGroup) << 3 | list.at(acl::kOthers);
   return fchmod(descriptor, static_cast<mode_t>(mode)) == 0 ? kNoError : LastError().number();
-}
-
-Error CopyPermissions(const char* from, const File& to) {
-  struct stat status;
-  if (stat(from, &status) != 0) return LastError().number();
-  std::string list(XATTR_SIZE_MAX, '\0');
-  const ssize_t size = getxattr(from, kAccessListName, list.data(), list.size());
-  if (size > 0) {  // sets the permissions too
-    const bool is_set = fsetxattr(to.descriptor(), kAccessListName, list.data(), size, 0) == 0;
-    return is_set ? kNoError : LastError().number();
-  }
-  fremovexattr(to.descriptor(), kAccessListName);  // it may have inherited one
-  return fchmod(to.descriptor(), status.st_mode & 0777) == 0 ? kNoError : LastError().number();
 }
 
 }  // namespace oxu::platform

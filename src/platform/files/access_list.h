@@ -33,7 +33,4 @@ Error ReadAccessList(const File& file, AccessList* list);
 // when the list names anybody and the file system keeps no lists.
 Error WriteAccessList(const File& file, const AccessList& list);
 
-// Gives a file the permissions and the access list of another, or that it has none.
-Error CopyPermissions(const char* from, const File& to);
-
 }  // namespace oxu::platform

@@ -54,7 +54,8 @@ Error CopyAccessRights(const File& from, File& to) {
   // A file system without such lists, or one that doesn't know the former owner.
   mode_t mode = model.st_mode & 0777;
   if (!same_group) mode &= 0707 | (mode & 07) << 3;
-  return fchmod(to.descriptor(), mode) == 0 ? kNoError : LastError().number();
+  if (fchmod(to.descriptor(), mode) != 0) return LastError().number();
+  return same_group ? kNoError : kNotSupported;
 }
 
 Error CheckWriteAccess(const File& file) {

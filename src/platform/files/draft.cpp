@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/utsname.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -14,7 +15,6 @@
 
 #include "platform/errors/native_error.h"
 #include "platform/files/file_at.h"
-#include "platform/memory/random.h"
 
 namespace oxu::platform {
 namespace {
@@ -24,12 +24,14 @@ constexpr char kOpenFiles[] = "/proc/self/fd/";
 // The writer holds a lock on a byte beyond any content, by which others know that it is alive.
 constexpr std::uint64_t kLivingByte = std::uint64_t{1} << 62;
 
-// How many processes can save a file at once under names that others find.
-constexpr std::uint64_t kPlaces = 8;
-
-std::string NameOf(std::uint64_t number) {
+// The names of the drafts for a file, by number. Machines that share the folder may not see each
+// other's locks, so each has names of its own.
+std::string NameOf(const std::string& target, std::uint64_t number) {
+  utsname machine;
+  uname(&machine);
+  const std::uint32_t file = Crc32Of(std::string(machine.nodename) + '/' + target);
   char name[32];
-  std::snprintf(name, sizeof name, ".oxu-%016" PRIx64 ".draft", number);
+  std::snprintf(name, sizeof name, ".oxu-%016" PRIx64 ".draft", number << 32 | file);
   return name;
 }
 
@@ -66,17 +68,19 @@ Error Draft::Publish() {
   return syncfs(file_.descriptor()) == 0 ? kNoError : LastError().number();
 }
 
+// Looks on as long as there is a file of the next number, so that none is left for good.
 Error Draft::TakeName() {
+  constexpr std::uint64_t kUsualDrafts = 8;  // those between them may have gone already
+  constexpr std::uint64_t kMostDrafts = 1000;
   Error error = kAlreadyExists;
-  for (std::uint64_t place = 0; place < kPlaces; ++place) {
-    const std::string name = NameOf(place << 32 | Crc32Of(target_));
-    RemoveLeft(name);
+  std::uint64_t end = kUsualDrafts;
+  for (std::uint64_t number = 0; number < end; ++number) {
+    const std::string name = NameOf(target_, number);
+    const bool was_there = RemoveLeft(name);
     if (error == kAlreadyExists) error = TryName(name);
+    end = was_there || error == kAlreadyExists ? kMostDrafts : kUsualDrafts;
   }
-  if (error != kAlreadyExists) return error;
-  std::uint64_t unique;
-  RandomBytes(&unique, sizeof unique);
-  return TryName(NameOf(unique));
+  return error;
 }
 
 Error Draft::TryName(const std::string& name) {
@@ -97,12 +101,14 @@ Error Draft::TryName(const std::string& name) {
   return kNoError;
 }
 
-void Draft::RemoveLeft(const std::string& name) const {
+bool Draft::RemoveLeft(const std::string& name) const {
   File left(openat(folder_, name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  if (left.is_open() && left.LockRange(kLivingByte, 1, File::Lock::kExclusive, false) == kNoError &&
+  if (!left.is_open()) return errno != ENOENT;
+  if (left.LockRange(kLivingByte, 1, File::Lock::kExclusive, false) == kNoError &&
       IsNamed(left, name)) {
     unlinkat(folder_, name.c_str(), 0);
   }
+  return true;
 }
 
 bool Draft::IsNamed(const File& file, const std::string& name) const {

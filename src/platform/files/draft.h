@@ -33,8 +33,8 @@ class Draft {
   Error TakeName();
   // kAlreadyExists when another draft has it.
   Error TryName(const std::string& name);
-  // One whose process has died.
-  void RemoveLeft(const std::string& name) const;
+  // One whose process has died. Answers whether there was any.
+  bool RemoveLeft(const std::string& name) const;
   bool IsNamed(const File& file, const std::string& name) const;
 
   const int folder_;

@@ -1,11 +1,14 @@
 #include "platform/files/file_at.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <string>
 
 #include "platform/errors/native_error.h"
 
@@ -90,8 +93,9 @@ int OpenNative(const Place& place, const OpenRequest& request) {
   constexpr useconds_t kPatience = 60'000'000;  // the system ends a lease after 45 seconds
   useconds_t waited = 0;
   for (useconds_t pause = 1000;; pause = std::min(2 * pause, kLongestPause)) {
-    const int descriptor = RetryInterrupted(
-        [&] { return openat(place.folder, place.name, O_NONBLOCK | request.flags, request.mode); });
+    const int descriptor = LookUp(place.folder, place.name, [&] {
+      return openat(place.folder, place.name, O_NONBLOCK | request.flags, request.mode);
+    });
     const bool is_leased = descriptor < 0 && errno == EWOULDBLOCK;
     if (!is_leased || !request.waits || waited >= kPatience) return descriptor;
     usleep(pause);
@@ -179,6 +183,19 @@ Error Prepare(const File& file, const Place& place, const OpenRequest& request, 
 }
 
 }  // namespace
+
+bool MayBeBack(int folder, const char* name) {
+  struct stat status;
+  struct statfs system;
+  std::string above = name;
+  above.resize(above.rfind('/') + 1);
+  const bool is_there = fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) == 0;
+  const File opened(is_there ? -1 : openat(folder, above.empty() ? "." : above.c_str(), O_PATH));
+  const bool is_fuse =
+      fstatfs(opened.descriptor(), &system) == 0 && system.f_type == FUSE_SUPER_MAGIC;
+  errno = ENOENT;
+  return is_there || is_fuse;
+}
 
 bool StillNamed(int folder, const char* name, const struct stat& opened) {
   struct stat named;

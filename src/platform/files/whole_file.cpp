@@ -8,10 +8,9 @@
 
 #include "platform/errors/native_error.h"
 #include "platform/errors/write_signals.h"
-#include "platform/files/access_list.h"
-#include "platform/files/file.h"
+#include "platform/files/access_rights.h"
+#include "platform/files/file_at.h"
 #include "platform/files/folder.h"
-#include "platform/files/ownership.h"
 #include "platform/files/path.h"
 
 namespace oxu::platform {
@@ -73,12 +72,16 @@ Error ReadWholeFile(std::u16string_view path, std::string* content) {
 Error ReplaceFile(std::u16string_view path, std::string_view content) {
   std::string named;
   if (const Error error = NativePath(path, &named)) return error;
+  const auto may = [](const std::string& file, int right) {
+    return LookUp(AT_FDCWD, file.c_str(), [&] {
+             return faccessat(AT_FDCWD, file.c_str(), right, AT_EACCESS);
+           }) == 0;
+  };
   struct stat former;
-  const bool exists = stat(named.c_str(), &former) == 0;
+  const bool exists =
+      LookUp(AT_FDCWD, named.c_str(), [&] { return stat(named.c_str(), &former); }) == 0;
   if (!exists && errno != ENOENT) return TranslatePathErrno(errno, named.c_str());
-  if (exists && faccessat(AT_FDCWD, named.c_str(), W_OK, AT_EACCESS) != 0) {
-    return LastError().number();
-  }
+  if (exists && !may(named, W_OK)) return LastError().number();
   if (exists && !S_ISREG(former.st_mode)) {
     return S_ISCHR(former.st_mode) ? WriteInto(named, content) : kAccessDenied;
   }
@@ -86,13 +89,15 @@ Error ReplaceFile(std::u16string_view path, std::string_view content) {
   std::string target = named;
   if (const Error error = FollowLinks(&target)) return error;
   // A link of the system's to an open file may lead to one that has no name.
-  if (exists && faccessat(AT_FDCWD, target.c_str(), F_OK, AT_EACCESS) != 0) {
-    return WriteInto(named, content);
-  }
+  if (exists && !may(target, F_OK)) return WriteInto(named, content);
   const auto keep_rights = [&](File& made) {
-    if (stat(target.c_str(), &former) != 0) return kNoError;
-    const bool same_group = GiveFile(made, former.st_uid, former.st_gid);
-    return same_group ? CopyPermissions(target.c_str(), made) : kAccessDenied;
+    File model;
+    const auto open_it = [&](std::uint32_t access) {
+      return OpenFileAt(AT_FDCWD, target.c_str(), access, kOpenExisting, kOptionNoWaiting, &model);
+    };
+    // One that can't be read still tells its facts.
+    if (open_it(kAccessRead | kShareAll) && open_it(0)) return kNoError;
+    return CopyAccessRights(model, made) ? kAccessDenied : kNoError;
   };
   const std::size_t name = target.rfind('/') + 1;
   Folder folder;
