@@ -183,8 +183,14 @@ result_t DatabaseClaim::FoldLog() {
   return granted_ ? result : eSharingViolation;
 }
 
+// Until the end it is a whole database, even without its log. A connection that has failed to fold
+// the log may have it open without having read the database. SQLite then misses that this has gone,
+// and takes the log of a new one for its own.
 result_t DatabaseClaim::Delete() {
-  if (granted_) FoldLog();  // until the end it is a whole database, even without its log
+  if (granted_ && Failed(FoldLog())) {
+    connection_.reset();
+    granted_ = granted_ && LockOutOthers();
+  }
   return DeleteDamaged();
 }
 
@@ -242,6 +248,7 @@ result_t ReplaceDatabase(wstring_view_t path, wstring_view_t source, duration_t 
           replaced.Open(path, platform::kShareAll, platform::kOpenExisting)) {
     return Win32ErrorToResult(error);
   }
+  if (LeadsTo(source, replaced)) return sOk;
   return WhenUnused(path, replaced, wait,
                     [&](DatabaseClaim& claim) { return claim.ReplaceWithCopyOf(source); });
 }

@@ -64,10 +64,10 @@ result_t LookAgain(wstring_view_t path, const platform::File& damaged);
 result_t RemoveDamaged(wstring_view_t path, const platform::File& damaged, wstring_view_t backup,
                        duration_t wait);
 
-// Replaces a database, or none, with a copy of another one, which may be in use. The path leads to
-// the old database, be it an empty one, or to the new one at every moment, and both are whole. Of
-// several processes that do so at once only one copies. eSharingViolation when the old database is
-// still in use after that many milliseconds.
+// Replaces a database, or none, with a copy of another one, which may be in use; when both paths
+// lead to one database, that stays. The path leads to the old database, be it an empty one, or to
+// the new one at every moment, and both are whole. Of several processes that do so at once only one
+// copies. eSharingViolation when the old database is still in use after that many milliseconds.
 result_t ReplaceDatabase(wstring_view_t path, wstring_view_t source, duration_t wait);
 
 }  // namespace oxu::sqlite_loader

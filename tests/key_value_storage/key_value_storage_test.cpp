@@ -16,6 +16,7 @@
 #include "oxu/runtime/sync/thread_priority.h"
 #include "sqlite_loader/binding.h"
 #include "sqlite_loader/connection.h"
+#include "sqlite_loader/database_files.h"
 #include "support/processes.h"
 #include "support/small_disk.h"
 #include "support/sqlite/killed_writers.h"
@@ -646,6 +647,28 @@ TEST_F(KeyValueStorageTest, FindsOthersThatUseAFileWhichItMayOnlyRead) {
     });
     EXPECT_EQ(reader.result(), is_used ? eSharingViolation : sOk);
   }
+}
+
+// Whose log a connection took for its own that had none left to open the old one's index.
+TEST_F(KeyValueStorageTest, DeletingLeavesTheNextFileOfThatNameAlone) {
+  ChildProcess([&](auto answer) {
+    const auto storage = Open();
+    answer(Set(storage, "k", "v"));
+  });
+  std::optional<ForeignConnection> next;
+  {
+    sqlite_loader::DatabaseClaim claim(Path());
+    rlimit former;
+    getrlimit(RLIMIT_NOFILE, &former);
+    const int free = dup(0);
+    close(free);
+    const rlimit one_more{.rlim_cur = static_cast<rlim_t>(free + 1), .rlim_max = former.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &one_more);
+    EXPECT_EQ(claim.Delete(), sOk);
+    setrlimit(RLIMIT_NOFILE, &former);
+    next.emplace(file_, "pragma journal_mode = wal; create table next (a);");
+  }
+  EXPECT_EQ(Sql(file_, "select count(*) from next;"), "0");
 }
 
 TEST_F(KeyValueStorageTest, DeletesNoFileInUseForWantOfDescriptors) {

@@ -581,6 +581,16 @@ TEST_F(QueueUpgraderTest, ProcessesThatImportAtOnceFromARunningServiceLoseNothin
   }
 }
 
+TEST_F(QueueUpgraderTest, LeavesADatabaseThatBothPlacesShare) {
+  ASSERT_EQ(Start(), sOk);
+  ASSERT_EQ(Push(Producer(), "kept"), sOk);
+  upgrader_->SaveDbFilePath(storage_.get());
+  fs::create_directory_symlink(folder_.path(), next_.path() / "link");
+  services_.environment->Set(u"Data", (next_.path() / "link").u16string());
+  EXPECT_EQ(Import(), sOk);
+  EXPECT_EQ(Pop(), "kept");
+}
+
 TEST_F(QueueUpgraderTest, LeavesTheNewPlaceWhenThereIsNothingToImport) {
   EXPECT_EQ(Import(), sFalse);
   EXPECT_TRUE(services_.tracer->Contains("Commit() FAIL: m_from=\n m_to=" + file_.string()));
