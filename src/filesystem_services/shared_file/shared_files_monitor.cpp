@@ -103,15 +103,15 @@ void SharedFilesMonitor::Stop() {
 }
 
 void SharedFilesMonitor::Listen() {
-  // Nothing tells when a folder that has gone is there again.
+  // Nothing tells when a path leads to another folder, since one above it was replaced.
   constexpr std::uint32_t kRenewalPeriod = 1000;
 
   platform::Descriptor notices(watcher_.descriptor());
   platform::Waitable* const sources[] = {&wake_, &notices};
   while (!stopping_) {
+    RenewWatches();
     std::size_t source;
-    const platform::Error error = platform::WaitForAny(
-        sources, &source, RenewWatches() ? platform::kForever : kRenewalPeriod);
+    const platform::Error error = platform::WaitForAny(sources, &source, kRenewalPeriod);
     if (error == platform::kTimeout) continue;
     SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: monitor waked up";
     if (error) {
@@ -135,24 +135,24 @@ void SharedFilesMonitor::Listen() {
   SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: monitor run finished";
 }
 
-bool SharedFilesMonitor::RenewWatches() {
-  bool all_watched = true;
+void SharedFilesMonitor::RenewWatches() {
   std::vector<Notice> renewed;
   {
     const CriticalSectionGuard guard(section_);
     for (auto& [path, directory] : directories_) {
-      if (directory.watch != kNoWatch) continue;
-      if (watcher_.Add(path, &directory.watch)) {
+      int watch = kNoWatch;
+      if (watcher_.Add(path, &watch)) {
         SharedFileTrace(tracer(), kTraceError) << "monitor can't start read notification";
-        all_watched = false;
-      } else {
-        TraceWatched(path);
-        renewed.push_back({Notice::kOverflow, directory.watch, {}});
       }
+      const int former = std::exchange(directory.watch, watch);
+      if (watch == former) continue;
+      EndWatch(former);
+      if (watch == kNoWatch) continue;
+      TraceWatched(path);
+      renewed.push_back({Notice::kOverflow, watch, {}});
     }
   }
   for (const Notice& notice : renewed) Dispatch(notice);
-  return all_watched;
 }
 
 void SharedFilesMonitor::Dispatch(const Notice& notice) {
@@ -177,8 +177,6 @@ std::vector<SharedFilesMonitor::Subscription> SharedFilesMonitor::TakeIn(const N
     if (notice.watch != kNoWatch && notice.watch != directory.watch) continue;
     if (notice.kind == Notice::kOverflow) {  // any file may have changed
       for (const auto& [name, subscriptions] : directory.files) add(subscriptions);
-    } else if (notice.kind == Notice::kWatchEnded) {
-      directory.watch = kNoWatch;
     } else if (const auto file = directory.files.find(wstring_t(notice.name));
                file != directory.files.end()) {
       add(file->second);

@@ -54,9 +54,9 @@ class SharedFilesMonitor : public ObjectBase, public Implements<ISharedFilesMoni
   };
 
   void Listen();
-  // Of folders that are there again, whose subscribers are told: any file may have changed before.
-  // Whether every directory is watched now.
-  bool RenewWatches();
+  // Where a path leads to another folder than before, its subscribers are told: any file may have
+  // changed.
+  void RenewWatches();
   void Dispatch(const Notice& notice);
   // Answers whom to tell.
   std::vector<Subscription> TakeIn(const Notice& notice);

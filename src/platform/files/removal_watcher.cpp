@@ -20,8 +20,7 @@ Error RemovalWatcher::Open() {
 Error RemovalWatcher::Add(std::u16string_view folder, int* watch) {
   std::string native;
   if (const Error error = NativePath(folder, &native)) return error;
-  const int added =
-      inotify_add_watch(descriptor(), native.c_str(), IN_DELETE | IN_MOVE_SELF | IN_ONLYDIR);
+  const int added = inotify_add_watch(descriptor(), native.c_str(), IN_DELETE | IN_ONLYDIR);
   if (added < 0) return TranslatePathErrno(errno, native.c_str());
   *watch = added;
   return kNoError;
@@ -40,10 +39,6 @@ std::vector<RemovalWatcher::Notice> RemovalWatcher::Take() {
     at = name + event.len;
     if (event.mask & IN_Q_OVERFLOW) {
       notices.push_back({Notice::kOverflow, kNoWatch, {}});
-    } else if (event.mask & IN_IGNORED) {
-      notices.push_back({Notice::kWatchEnded, event.wd, {}});
-    } else if (event.mask & IN_MOVE_SELF) {
-      Remove(event.wd);  // the path may lead to another folder now
     } else if (event.mask & IN_DELETE) {
       notices.push_back({Notice::kRemoved, event.wd, WidePath({name, strnlen(name, event.len)})});
     }

@@ -17,9 +17,8 @@ class RemovalWatcher {
 
   struct Notice {
     enum Kind {
-      kRemoved,     // the file `name`; a renaming is no removal
-      kWatchEnded,  // the folder is gone, has another name, or is no longer watched
-      kOverflow,    // notices have been lost, of any folder where there is no watch
+      kRemoved,   // the file `name`; a renaming is no removal
+      kOverflow,  // notices have been lost, of any folder where there is no watch
     };
     Kind kind;
     int watch;
@@ -28,7 +27,7 @@ class RemovalWatcher {
 
   Error Open();
 
-  // All paths of one folder give the same watch, which one Remove ends.
+  // All paths of one folder give the same watch, as long as it lives, and one Remove ends it.
   Error Add(std::u16string_view folder, int* watch);
   void Remove(int watch);
 
