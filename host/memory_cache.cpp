@@ -11,8 +11,8 @@
 namespace oxu::host {
 namespace {
 
-// Each open temporary IO may keep 128 KiB, and all together 16 MiB more. The rest is in files, and
-// so are those for which nothing is left.
+// Each open temporary IO may keep 16 MiB, and all together the rest of the limits. What is beyond is
+// in files.
 constexpr MemoryCacheSettings3 kLimits{.minimumCacheSize = 16 << 20,
                                        .physicalMemoryPercentageLimit = 10,
                                        .absoluteCacheLimit = 1 << 30,

@@ -81,7 +81,7 @@ result_t MemoryBudget::AcquireBlock(const Member& member, const void* source) {
     return eOutOfMemory;  // what is free now is kept for others
   }
   if (member->takes_little_ && member->sectors_ >= member->kept_sectors() &&
-      use_.allocated - use_.private_part + member->sector_size_ > limits_.low) {
+      (member->sectors_ + std::uint64_t{1}) * member->sector_size_ > limits_.low) {
     return eOutOfMemory;
   }
   while (!Charge(*member)) {

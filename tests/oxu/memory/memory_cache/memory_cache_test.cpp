@@ -165,7 +165,7 @@ TEST_F(MemoryCache, KeepsMemoryFreeForCachesOfWholeSectors) {
   EXPECT_EQ(make_whole(one_more), sOk);
 }
 
-TEST_F(MemoryCache, SomeTakeLittleBeyondTheirPrivateSectors) {
+TEST_F(MemoryCache, SomeTakeLittle) {
   const auto manager = MakeManager(100);
   const MemoryCacheLimits limits{.low = 3 * kSectorSize, .high = 100 * kSectorSize};
   ASSERT_EQ(manager->SetLimits(&limits), sOk);
@@ -180,9 +180,8 @@ TEST_F(MemoryCache, SomeTakeLittleBeyondTheirPrivateSectors) {
     ASSERT_EQ(manager->CreateCache(&settings, storage.back().get(), cache.Ref()), sOk);
     EXPECT_EQ(Write(cache, 0, 20 * kSectorSize), sOk);
   }
-  EXPECT_EQ(allocator_->in_use, (4 * 2 + 3) * kSectorSize);
-  EXPECT_EQ(storage[0]->writes, 15);
-  EXPECT_EQ(storage[1]->writes, 18);
+  EXPECT_EQ(allocator_->in_use, 4 * 3 * kSectorSize);
+  for (const auto& each : storage) EXPECT_EQ(each->writes, 17);
 }
 
 TEST_F(MemoryCache, LowerPrioritiesGiveTheirMemoryFirst) {
