@@ -1,5 +1,8 @@
 // Resolving host names: over UDP with the system's servers or the caller's, over HTTPS, or through
-// the system. Over UDP the next server is asked when the former fails or is silent for a second.
+// the system. Over UDP the next server is asked when the former fails or is silent for a second; one
+// that says nothing for five is asked last for a minute.
+//
+// Names are in ASCII: those with other letters in their "xn--" form.
 //
 // Every operation may be called from any thread. Those that block answer eInvalidState on the
 // client's own thread, where they would wait for ever. A name without addresses and a time-out are
@@ -80,7 +83,8 @@ struct IHostResolver3 : oxu::Interface<0x7996082A, IHostResolver2> {
                                                          std::uint32_t* ttl) = 0;
 };
 struct IHostResolver4 : oxu::Interface<0xB610D145, IHostResolver3> {
-  // On port 53 of IPv4 servers. Shares the cache, but no setting applies.
+  // On port 53 of IPv4 servers. No setting applies. The cache is the one for all servers: a name
+  // that any of them has answered isn't asked of these, nor what these have answered of others.
   virtual oxu::result_t ResolveHostOnDnsServersWithTimeout(oxu::string_view_t host,
                                                            oxu::range_t<const oxu::ip_t*> servers,
                                                            oxu::vector_t<oxu::ip_t>* addresses,
@@ -177,7 +181,8 @@ struct DnsServerAddress {
   bool operator==(const DnsServerAddress&) const = default;
 };
 
-// Takes the place of the IPv4 name servers of resolv.conf.
+// Takes the place of the IPv4 name servers of resolv.conf, for clients that are made when the host
+// has it. Those of CLSID_HostResolver are made by their first lookup.
 struct IDnsServerList : oxu::Interface<0xBF609B9B> {
   // `changed` says that they are others than the last time. May raise.
   virtual oxu::result_t GetDnsServers(oxu::vector_t<DnsServerAddress>* servers, bool* changed) = 0;

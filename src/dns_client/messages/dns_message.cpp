@@ -8,6 +8,7 @@
 namespace dns_client {
 namespace {
 
+constexpr std::size_t kHeaderSize = 12;
 constexpr std::uint16_t kFlagResponse = 0x8000;
 constexpr std::uint16_t kFlagRecursionDesired = 0x0100;
 constexpr std::uint16_t kResponseCodeMask = 0x000F;
@@ -131,6 +132,16 @@ std::optional<std::uint16_t> PeekDnsQueryId(DnsMessage message) {
   DnsMessageReader reader(message);
   const std::optional<DnsHeader> header = ReadDnsHeader(reader);
   return header ? std::optional(header->id) : std::nullopt;
+}
+
+bool IsAbout(DnsMessage message, const DnsQuery& query) {
+  if (message.size() <= kHeaderSize || (message[4] == 0 && message[5] == 0)) return true;
+  const std::size_t size = std::min(message.size(), query.size) - kHeaderSize;
+  const auto question = [size](const std::uint8_t* bytes) {
+    return oxu::string_view_t(reinterpret_cast<const char*>(bytes) + kHeaderSize, size);
+  };
+  // Servers may change the case of the name.
+  return oxu::text::EqualsIgnoreCaseAscii(question(message.data()), question(query.bytes.data()));
 }
 
 std::optional<DnsAnswer> ParseDnsAnswer(DnsMessage message) {

@@ -45,6 +45,9 @@ struct DnsQuery {
 // Of any answer; nothing for a query. Raises BufferOverflow for less than a header.
 std::optional<std::uint16_t> PeekDnsQueryId(DnsMessage message);
 
+// Whether a message, which may be cut short, has the query's question, or says to have none.
+bool IsAbout(DnsMessage message, const DnsQuery& query);
+
 struct DnsAnswer {
   oxu::vector_t<oxu::ip_t> addresses;  // in the order of their records
   std::uint32_t ttl = kEndlessTtl;     // the smallest of these records

@@ -5,22 +5,13 @@
 #include "dns_client/system/address_list.h"
 #include "dns_client/system/resolve_limit.h"
 #include "dns_client/udp/dns_resolve_request.h"
-#include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
-#include "oxu/threading/io_context/timers.h"
 #include "platform/resolver/hosts_file.h"
 
 namespace dns_client {
 
 using namespace oxu;
-
-namespace {
-
-// How long the first in the line waits before it looks for free descriptors again.
-constexpr std::uint64_t kDescriptorPauseMs = 10;
-
-}  // namespace
 
 DnsServers ToDnsServerEndpoints(range_t<const ip_t*> addresses) {
   DnsServers endpoints;
@@ -70,16 +61,20 @@ std::optional<DnsResolveResult> ResolveLocalName(string_view_t host) {
 
 AsyncDnsClientImpl::AsyncDnsClientImpl(ITracer* tracer, std::shared_ptr<IIoContextProvider> io,
                                        ObjectPtr<IAsyncDnsClientCache> cache)
-    : tracer_(MakePrefixTracer("dnsclnt", tracer)), io_(std::move(io)), cache_(std::move(cache)) {
+    : tracer_(MakePrefixTracer("dnsclnt", tracer)),
+      io_(std::move(io)),
+      cache_(std::move(cache)),
+      context_(std::make_shared<ResolveContext>(tracer_, io_)) {
   Trace(tracer_, kTraceInfo) << "AsyncDnsClientImpl " << this;
 }
 
 AsyncDnsClientImpl::~AsyncDnsClientImpl() {
   Trace(tracer_, kTraceInfo) << "~AsyncDnsClientImpl " << this;
+  context_->end.RequestStop();
 }
 
 void AsyncDnsClientImpl::SetSocketCallback(IDnsSocketCallback* callback) {
-  socket_callback_ = ObjectPtr(callback);
+  context_->callback = ObjectPtr(callback);
   Trace(tracer_, kTraceInfo) << "AsyncDnsClientImpl " << this << " will use socket callback "
                              << callback;
 }
@@ -164,15 +159,14 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
                                                           CancellationToken token) {
   Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
                              << AddressList(servers());
+  if (const std::uint32_t network = networks_; std::exchange(order_network_, network) != network) {
+    context_->order = ServerOrder();
+  }
   SingleResolveResults results;
-  for (bool again = true; again;) {
-    const auto request = std::make_shared<DnsResolveRequest>(tracer_, io_, host, servers, token,
-                                                             socket_callback_.get());
-    co_await Start(*request, token);
-    const auto running = running_.insert(running_.end(), request.get());
-    const ScopeGuard ended([this, running] { running_.erase(running); });
+  // A failure may pass, so the system goes two rounds too.
+  for (int round = 0; round < 2 && results.empty() && !token.IsStopRequested(); ++round) {
+    const auto request = std::make_shared<DnsResolveRequest>(context_, host, servers, token);
     results = co_await request->Run();
-    again = results.empty() && request->gave_way();  // from the end of the line
   }
   for (const SingleResolveResult& single : results) {
     Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' from " << single.server
@@ -184,19 +178,6 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
     ThrowCheckResultFailed(eNotFound);
   }
   co_return results;
-}
-
-Step<> AsyncDnsClientImpl::Start(DnsResolveRequest& request, CancellationToken token) {
-  const WaitingLine::Place place(line_);
-  co_await place.Wait(*io_, token);
-  while (!token.IsStopRequested()) {
-    if (request.AskNextServer()) co_return;
-    for (DnsResolveRequest* const other : running_) {
-      if (other->GiveWay()) break;
-    }
-    co_await SleepUntil(*io_, Deadline(kDescriptorPauseMs), token);
-  }
-  throw ResultCodeException(eCancelled);
 }
 
 }  // namespace dns_client

@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <functional>
-#include <list>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -11,7 +10,6 @@
 #include <oxu/dns_client/resolver.h>
 
 #include "dns_client/cache/async_dns_client_cache.h"
-#include "dns_client/udp/waiting_line.h"
 #include "oxu/runtime/sync/cancellation.h"
 #include "oxu/threading/io_context/io_context_provider.h"
 #include "oxu/threading/io_context/step.h"
@@ -48,7 +46,7 @@ std::optional<DnsResolveResult> ResolveNumericHost(oxu::string_view_t host);
 // The result for a name of the system's hosts file, for "localhost" and for all names below that.
 std::optional<DnsResolveResult> ResolveLocalName(oxu::string_view_t host);
 
-class DnsResolveRequest;
+struct ResolveContext;
 
 class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImpl> {
  public:
@@ -66,7 +64,7 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
                                            std::uint32_t cache_mode, oxu::CancellationToken token,
                                            TimeLimit timeout);
 
-  // On the I/O thread, past the cache: what the first server that answers has said before the end,
+  // On the I/O thread, past the cache: what the server whose word counts has said before the end,
   // for IPv4 first. Without an answer it raises eNotFound, or eCancelled after the token has
   // stopped.
   oxu::Step<SingleResolveResults> AsyncResolve(const oxu::string_t& host,
@@ -86,17 +84,13 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
   oxu::Step<SingleResolveResults> AskServers(const oxu::string_t& host,
                                              const DnsServerSource& servers,
                                              oxu::CancellationToken token);
-  // Waits until there are descriptors for its sockets. Resolves that have had theirs for long
-  // without an answer have to give them up.
-  oxu::Step<> Start(DnsResolveRequest& request, oxu::CancellationToken token);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
   const oxu::ObjectPtr<IAsyncDnsClientCache> cache_;
-  oxu::ObjectPtr<IDnsSocketCallback> socket_callback_;
+  const std::shared_ptr<ResolveContext> context_;
   std::atomic<std::uint32_t> networks_ = 0;
-  WaitingLine line_;                       // for descriptors
-  std::list<DnsResolveRequest*> running_;  // the oldest first; changed on the I/O thread
+  std::uint32_t order_network_ = 0;  // the one that the context's order of servers is for
 };
 
 }  // namespace dns_client

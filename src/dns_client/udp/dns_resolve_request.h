@@ -1,52 +1,55 @@
-// The queries of one resolve. The servers are asked in their order, as resolv.conf means it: the
-// next one when the former has failed or has been silent for a second. It is used on the I/O
-// thread.
+// One round of a resolve: each server is asked once, in the order of resolv.conf, the next one when
+// the former has failed or has been silent for a second. All are still listened to, and the first
+// one's word counts. It is used on the I/O thread.
 #pragma once
 
+#include "dns_client/udp/server_order.h"
 #include "dns_client/udp/single_dns_resolve.h"
 #include "oxu/threading/io_context/task.h"
 #include "oxu/threading/io_context/timers.h"
 
 namespace dns_client {
 
+// What the resolves of one client share.
+struct ResolveContext {
+  oxu::ObjectPtr<oxu::ITracer> tracer;
+  std::shared_ptr<oxu::IIoContextProvider> io;
+  UdpSockets sockets{io};
+  oxu::ObjectPtr<IDnsSocketCallback> callback;  // may be null
+  ServerOrder order{};
+  oxu::CancellationSource end;  // with the client
+};
+
 class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest> {
  public:
-  // Raises eInvalidArgument for a host that is no name. The callback may be null.
-  DnsResolveRequest(oxu::ObjectPtr<oxu::ITracer> tracer,
-                    std::shared_ptr<oxu::IIoContextProvider> io, oxu::string_view_t host,
-                    DnsServerSource servers, const oxu::CancellationToken& token,
-                    IDnsSocketCallback* callback);
+  // Raises eInvalidArgument for a host that is no name.
+  DnsResolveRequest(std::shared_ptr<ResolveContext> context, oxu::string_view_t host,
+                    DnsServerSource servers, oxu::CancellationToken token);
 
-  // Asks the first server that hasn't been asked, if there is one, for both address families at
-  // once. False when there are no descriptors for it. Raises what SingleDnsResolve does.
-  bool AskNextServer();
-
-  // Once, after the first server has been asked. What the first one that answers has said before
-  // the token's stop, for IPv4 first; nothing when all have failed.
+  // Once. What one server has said before the token's stop, for IPv4 first; nothing when all have
+  // failed. Raises what the host has against a socket.
   oxu::Step<SingleResolveResults> Run();
-
-  // Ends it with what has come, if it has waited for so long that others may have its descriptors.
-  // True once.
-  bool GiveWay();
-  bool gave_way() const { return gave_way_; }
 
  private:
   struct Server;
+  struct Word {
+    std::shared_ptr<const Server> server;  // null for none
+    bool is_final = true;                  // no former server may still say something else
+  };
 
-  oxu::Branch<> RunQuery(std::shared_ptr<Server> server, std::size_t family);
-  std::shared_ptr<Server> FindAnswer() const;
+  Word FindWordThatCounts() const;
+  // False when there are no descriptors for it. True also when all have been asked.
+  bool AskNextServer();
   // Until something has happened, which may have been before; true when that is the end of a
   // period.
   oxu::Step<bool> Wait();
+  // Beyond the end of the resolve, so that a slow server isn't taken for a silent one.
+  oxu::Branch<> ListenOn();
 
-  const oxu::ObjectPtr<oxu::ITracer> tracer_;
-  const std::shared_ptr<oxu::IIoContextProvider> io_;
+  const std::shared_ptr<ResolveContext> context_;
   const DnsServerSource servers_;
-  const oxu::ObjectPtr<IDnsSocketCallback> callback_;
+  const oxu::CancellationToken token_;
   const std::shared_ptr<const Question> questions_[2];  // by QueryType
-  const oxu::CancellationSource over_;
-  const oxu::Deadline due_;  // for giving way
-  bool gave_way_ = false;
 
   std::vector<std::shared_ptr<Server>> asked_;
   oxu::Deadline period_;

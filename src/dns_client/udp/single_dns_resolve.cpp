@@ -1,6 +1,7 @@
 #include "dns_client/udp/single_dns_resolve.h"
 
 #include "dns_client/system/address_list.h"
+#include "network_services/socket/boost_error.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "platform/memory/random.h"
 
@@ -16,82 +17,82 @@ Question::Question(ITracer* tracer, string_view_t name, QueryType asked) : host(
   ThrowCheckResultFailed(eInvalidArgument);
 }
 
-SingleDnsResolve::SingleDnsResolve(ITracer* tracer, IIoContextProvider& io,
-                                   std::shared_ptr<const Question> question,
-                                   const ip_endpoint_t& server, CancellationToken token,
-                                   IDnsSocketCallback* callback)
+SingleDnsResolve::SingleDnsResolve(ITracer* tracer, std::shared_ptr<const Question> question,
+                                   std::shared_ptr<UdpSocket> socket,
+                                   std::function<void(bool)> on_end)
     : tracer_(tracer),
       question_(std::move(question)),
-      server_(server),
-      socket_(io, std::move(token)) {
+      socket_(std::move(socket)),
+      on_end_(std::move(on_end)) {
   Trace(tracer_, kTraceDebug) << "SingleDnsResolve " << this;
-  if (!callback) return;
-  const DnsSocketInfo info{.socket = socket_.native_handle()};
-  if (const result_t verdict = callback->OnSocketCreated(&info); Failed(verdict)) {
-    ThrowCheckResultFailed(verdict);
-  }
-  Trace(tracer_, kTraceDebug) << "SingleDnsResolve " << this << " socket callback was called";
 }
 
 SingleDnsResolve::~SingleDnsResolve() {
   Trace(tracer_, kTraceDebug) << "~SingleDnsResolve " << this;
 }
 
-Step<SingleResolveResult> SingleDnsResolve::Run() {
-  const Question& question = *question_;
-  try {
-    socket_.Connect(server_);
-    Send();
-    const DnsMessage answer = co_await ReadAnswer();
-    co_return Parse(answer);
-  } catch (...) {
-    Trace(tracer_, kTraceWarning) << "AsyncRead: Single resolve task " << this << " for '"
-                                  << question.host << "' of type " << question.family()
-                                  << " failed  for server " << server_;
-    throw;
-  }
+void SingleDnsResolve::Send() {
+  const auto send = [this] {
+    Trace(tracer_, kTraceDebug) << "AsyncWriteTo " << question_->query.size << " to "
+                                << socket_->server() << " for '" << question_->host << "' query "
+                                << question_->family();
+    socket_->Send(question_->query.message());
+    Trace(tracer_, kTraceDebug) << "Going to async read " << kMaxDatagramSize;
+  };
+  // What keeps it from being sent again may pass before the next time.
+  std::exchange(is_sent_, true) ? void(Guarded(tracer_, nullptr, send)) : Try(send);
 }
 
-void SingleDnsResolve::SendAgain() {
-  if (Succeeded(Guarded(tracer_, nullptr, [this] { Send(); }))) return;
-  // After a change of network nothing goes out from the former address. What else keeps it from
-  // being sent may pass before the next time.
-  Guarded(tracer_, nullptr, [this] {
-    socket_.Reconnect(server_);
-    Send();
+void SingleDnsResolve::OnReceived(DnsMessage message) {
+  // A port that was used before still gets answers to others.
+  if (!is_pending_ || !IsAbout(message, question_->query)) return;
+  Try([&] {
+    if (PeekDnsQueryId(message) == question_->id) return Parse(message);
+    Trace(tracer_, kTraceError) << "AsyncRead: packet query id does not match original query id "
+                                << question_->id;
+    if (has_read_again_) ThrowCheckResultFailed(eInvalidResult);
+    // On a shared socket it may be for somebody else who asks for the same name.
+    has_read_again_ = !socket_->is_shared();
+    Trace(tracer_, kTraceDebug) << "Going to async read again " << kMaxDatagramSize;
   });
 }
 
-void SingleDnsResolve::Send() {
-  Trace(tracer_, kTraceDebug) << "AsyncWriteTo " << question_->query.size << " to " << server_
-                              << " for '" << question_->host << "' query " << question_->family();
-  socket_.Write(question_->query.message());
+void SingleDnsResolve::OnFailure(const boost::system::error_code& error) {
+  if (!is_pending_) return;
+  is_heard_ = error == boost::asio::error::connection_refused;
+  Try([&] { throw network_services::BoostErrorCodeException(error, "read failed"); });
 }
 
-Step<DnsMessage> SingleDnsResolve::ReadAnswer() {
-  for (int read = 0; read < 2; ++read) {
-    Trace(tracer_, kTraceDebug) << "Going to async read " << (read > 0 ? "again " : "")
-                                << received_.size();
-    const DnsMessage message = co_await socket_.AsyncRead(received_);
-    if (PeekDnsQueryId(message) == question_->id) co_return message;
-    Trace(tracer_, kTraceError) << "AsyncRead: packet query id does not match original query id "
-                                << question_->id;
+template <class Function>
+void SingleDnsResolve::Try(Function function) {
+  try {
+    function();
+    if (!answer_) return;
+  } catch (...) {
+    Trace(tracer_, kTraceWarning) << "AsyncRead: Single resolve task " << this << " for '"
+                                  << question_->host << "' of type " << question_->family()
+                                  << " failed  for server " << socket_->server();
+    const std::string text = "'" + std::string(question_->host) + "' single resolve task failed ";
+    TraceCurrentException(tracer_, text.c_str());
   }
-  ThrowCheckResultFailed(eInvalidResult);
+  Trace(tracer_, kTraceInfo) << "ResolveTask completed for " << question_->host;
+  is_pending_ = false;
+  on_end_(is_heard_);
 }
 
-SingleResolveResult SingleDnsResolve::Parse(DnsMessage message) const {
-  const Question& question = *question_;
+void SingleDnsResolve::Parse(DnsMessage message) {
+  is_heard_ = true;
   std::optional<DnsAnswer> answer = ParseDnsAnswer(message);
   if (!answer) {
-    Trace(tracer_, kTraceError) << "AsyncRead: Dns answer parse error for " << question.host
-                                << " from " << server_ << " query " << question.family();
+    Trace(tracer_, kTraceError) << "AsyncRead: Dns answer parse error for " << question_->host
+                                << " from " << socket_->server() << " query "
+                                << question_->family();
     ThrowCheckResultFailed(eInvalidResult);
   }
   Trace(tracer_, kTraceDebug) << "AsyncRead: received addresses: ["
-                              << AddressList(answer->addresses) << "] from " << server_ << " for '"
-                              << question.host << "' query " << question.family();
-  return {{std::move(answer->addresses), answer->ttl}, server_, answer->no_such_name};
+                              << AddressList(answer->addresses) << "] from " << socket_->server()
+                              << " for '" << question_->host << "' query " << question_->family();
+  answer_ = {{std::move(answer->addresses), answer->ttl}, socket_->server(), answer->no_such_name};
 }
 
 }  // namespace dns_client

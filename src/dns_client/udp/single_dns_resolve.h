@@ -1,7 +1,5 @@
-// One query to one server, with a socket of its own, so that its port is hard to guess.
+// One query to one server.
 #pragma once
-
-#include <array>
 
 #include "dns_client/messages/dns_message.h"
 #include "dns_client/udp/async_dns_client_impl.h"
@@ -22,31 +20,41 @@ struct Question {
   DnsQuery query;
 };
 
-class SingleDnsResolve {
+class SingleDnsResolve final : public UdpSocket::Listener {
  public:
-  // Raises what the callback, which may be null, has against the socket.
-  SingleDnsResolve(oxu::ITracer* tracer, oxu::IIoContextProvider& io,
-                   std::shared_ptr<const Question> question, const oxu::ip_endpoint_t& server,
-                   oxu::CancellationToken token, IDnsSocketCallback* callback);
+  // The socket is still to be told of it. `on_end` is called when it is no longer pending, with
+  // is_heard().
+  SingleDnsResolve(oxu::ITracer* tracer, std::shared_ptr<const Question> question,
+                   std::shared_ptr<UdpSocket> socket, std::function<void(bool)> on_end);
   ~SingleDnsResolve();
 
-  // Sends the query, and waits for as long as the token lets it. Raises eInvalidResult for a
-  // malformed answer, and for the second datagram that is not the answer.
-  oxu::Step<SingleResolveResult> Run();
+  // The same query each time, for a datagram may have been lost.
+  void Send();
 
-  // Sends the same query once more, while Run waits: a datagram may have been lost.
-  void SendAgain();
+  // Until the answer, a malformed one, the second datagram that only looks like it, or a failure.
+  bool is_pending() const { return is_pending_; }
+  // Whether there is somebody at the server's address.
+  bool is_heard() const { return is_heard_; }
+  const std::optional<SingleResolveResult>& answer() const { return answer_; }
 
  private:
-  void Send();
-  oxu::Step<DnsMessage> ReadAnswer();
-  SingleResolveResult Parse(DnsMessage message) const;
+  void OnReceived(DnsMessage message) override;
+  void OnFailure(const boost::system::error_code& error) override;
+
+  // What the function raises ends it.
+  template <class Function>
+  void Try(Function function);
+  void Parse(DnsMessage message);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<const Question> question_;
-  const oxu::ip_endpoint_t server_;
-  UdpSocket socket_;
-  std::array<std::uint8_t, kMaxDatagramSize> received_;
+  const std::shared_ptr<UdpSocket> socket_;
+  const std::function<void(bool)> on_end_;
+  bool is_sent_ = false;
+  bool is_pending_ = true;
+  bool is_heard_ = false;
+  bool has_read_again_ = false;
+  std::optional<SingleResolveResult> answer_;
 };
 
 }  // namespace dns_client

@@ -1,9 +1,12 @@
 #include "dns_client/udp/udp_socket.h"
 
-#include <boost/asio/dispatch.hpp>
+#include <algorithm>
+#include <array>
 
+#include "dns_client/messages/dns_message.h"
 #include "network_services/socket/boost_error.h"
 #include "network_services/socket/endpoints.h"
+#include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/await_asio.h"
 #include "platform/resolver/datagram_socket.h"
 
@@ -12,73 +15,97 @@ namespace dns_client {
 using namespace oxu;
 using boost::asio::ip::udp;
 
-namespace {
-
-std::shared_ptr<udp::socket> Open(IIoContextProvider& io) {
-  auto socket = std::make_shared<udp::socket>(io.GetIoContext());
+UdpSocket::UdpSocket(IIoContextProvider& io, const ip_endpoint_t& server)
+    : server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
   int descriptor = -1;
   const platform::Error failure = platform::OpenDatagramSocket(&descriptor);
   if (failure != platform::kNoError) ThrowOsResult({failure});
   boost::asio::detail::socket_holder holder(descriptor);
   boost::system::error_code error;
-  socket->assign(udp::v4(), descriptor, error);
+  socket_->assign(udp::v4(), descriptor, error);
   if (!error) {
     holder.release();
-    socket->non_blocking(true, error);
+    socket_->non_blocking(true, error);
   }
   if (error) throw network_services::BoostErrorCodeException(error, "");
-  return socket;
 }
 
-}  // namespace
-
-bool UdpSocket::HasRoomFor(std::size_t count) {
-  return count_ == 0 || count_ + count <= platform::MostDescriptors() / 2;
+std::shared_ptr<UdpSocket> UdpSocket::Open(IIoContextProvider& io, const ip_endpoint_t& server,
+                                           IDnsSocketCallback* callback) {
+  const auto opened = std::make_shared<UdpSocket>(io, server);
+  if (callback) {
+    const DnsSocketInfo info{.socket = opened->socket_->native_handle()};
+    const result_t verdict = callback->OnSocketCreated(&info);
+    if (Failed(verdict)) ThrowCheckResultFailed(verdict);
+  }
+  Read(opened, opened->socket_);
+  return opened;
 }
 
-UdpSocket::UdpSocket(IIoContextProvider& io, CancellationToken token)
-    : token_(std::move(token)), socket_(Open(io)), on_stop_(token_, [this] {
-        boost::asio::dispatch(socket_->get_executor(), [socket = socket_] {
-          boost::system::error_code ignored;
-          socket->close(ignored);
-        });
-      }) {
-  ++count_;
+UdpSocket::~UdpSocket() {
+  boost::system::error_code ignored;
+  socket_->close(ignored);
 }
 
-void UdpSocket::Connect(const ip_endpoint_t& server) {
-  boost::system::error_code error;
-  socket_->connect(network_services::ToAsioEndpoint<udp>(server), error);
-  Check(error, "writeto failed");
+// Until nobody holds it any more.
+Branch<> UdpSocket::Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> socket) {
+  std::array<std::uint8_t, kMaxDatagramSize> bytes;
+  const boost::asio::mutable_buffer buffer(bytes.data(), bytes.size());
+  for (;;) {
+    const auto [error, count] = co_await socket->async_receive(buffer, kAwait);
+    const std::shared_ptr<UdpSocket> self = weak.lock();
+    if (!self || error == boost::asio::error::operation_aborted) co_return;
+    for (const std::weak_ptr<Listener>& one : std::vector(self->listeners_)) {
+      const std::shared_ptr<Listener> listener = one.lock();
+      if (listener && error) listener->OnFailure(error);
+      if (listener && !error) listener->OnReceived({bytes.data(), count});
+    }
+  }
 }
 
-void UdpSocket::Reconnect(const ip_endpoint_t& server) {
-  const platform::Error failure = platform::Disconnect(native_handle());
+void UdpSocket::Add(std::weak_ptr<Listener> listener) {
+  std::erase_if(listeners_, [](const auto& other) { return other.expired(); });
+  is_shared_ |= !listeners_.empty();
+  listeners_.push_back(std::move(listener));
+}
+
+void UdpSocket::Send(std::span<const std::uint8_t> bytes) {
+  boost::system::error_code error = Write(bytes);
+  if (!error) return;
+  // It isn't connected yet, or not from the address that the machine has now, or it was still to
+  // tell of an earlier failure. The system drops what others than the server send.
+  const platform::Error failure = platform::Disconnect(socket_->native_handle());
   if (failure != platform::kNoError) ThrowOsResult({failure});
-  Connect(server);
+  socket_->connect(network_services::ToAsioEndpoint<udp>(server_), error);
+  if (!error) error = Write(bytes);
+  if (error) throw network_services::BoostErrorCodeException(error, "writeto failed");
 }
 
-void UdpSocket::Write(std::span<const std::uint8_t> bytes) {
+boost::system::error_code UdpSocket::Write(std::span<const std::uint8_t> bytes) {
   boost::system::error_code error;
   socket_->send(boost::asio::buffer(bytes.data(), bytes.size()), 0, error);
-  if (error == boost::asio::error::would_block || error == boost::asio::error::no_buffer_space) {
-    return;
+  const bool is_lost =
+      error == boost::asio::error::would_block || error == boost::asio::error::no_buffer_space;
+  return is_lost ? boost::system::error_code() : error;
+}
+
+std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server,
+                                           IDnsSocketCallback* callback) {
+  std::erase_if(open_, [](const auto& socket) { return socket.expired(); });
+  std::vector<std::shared_ptr<UdpSocket>> same;
+  for (const auto& weak : open_) {
+    std::shared_ptr<UdpSocket> socket = weak.lock();
+    if (socket->server() == server) same.push_back(std::move(socket));
   }
-  Check(error, "writeto failed");
-}
-
-Step<std::span<const std::uint8_t>> UdpSocket::AsyncRead(std::span<std::uint8_t> into) {
-  if (token_.IsStopRequested()) throw ResultCodeException(eCancelled);
-  const boost::asio::mutable_buffer buffer(into.data(), into.size());
-  const auto [error, count] = co_await socket_->async_receive(buffer, kAwait);
-  Check(error, "read failed");
-  co_return into.first(count);
-}
-
-void UdpSocket::Check(const boost::system::error_code& error, const char* text) const {
-  if (!error) return;
-  if (token_.IsStopRequested()) throw ResultCodeException(eCancelled, ErrorMessage(text));
-  throw network_services::BoostErrorCodeException(error, text);
+  if (same.size() <= platform::MostDescriptors() / 8) {
+    try {
+      same.push_back(UdpSocket::Open(*io_, server, callback));
+      open_.push_back(same.back());
+    } catch (...) {
+      if (same.empty() || ResultOf(std::current_exception()) != eInsufficientResources) throw;
+    }
+  }
+  return *std::ranges::min_element(same, {}, &UdpSocket::CountListeners);
 }
 
 }  // namespace dns_client

@@ -1,53 +1,76 @@
-// An IPv4 UDP socket for one query. It is made, used and destroyed on the I/O thread.
+// UDP sockets to IPv4 servers. They are made, used and destroyed on the I/O thread.
 #pragma once
 
-#include <atomic>
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include <boost/asio/ip/udp.hpp>
 
-#include <oxu/runtime/value/ip_address.h>
+#include <oxu/dns_client/resolver.h>
 
-#include "oxu/runtime/sync/cancellation.h"
 #include "oxu/threading/io_context/io_context_provider.h"
-#include "oxu/threading/io_context/step.h"
+#include "oxu/threading/io_context/task.h"
 
 namespace dns_client {
 
-// The token closes it, from any thread: its operations then raise eCancelled. Other failures are a
-// BoostErrorCodeException, among them a port that turns out to be closed.
+// Open for as long as somebody holds it. Failures are a BoostErrorCodeException.
 class UdpSocket {
  public:
-  // On any thread. Half of the process's descriptors are left to the rest of it. While there are no
-  // such sockets, one may try with whatever there is.
-  static bool HasRoomFor(std::size_t count);
+  class Listener {
+   public:
+    virtual void OnReceived(std::span<const std::uint8_t> datagram) = 0;
+    // The server's port is closed, or there is no way to it.
+    virtual void OnFailure(const boost::system::error_code& error) = 0;
 
-  // Raises eInsufficientResources when the process has no free descriptor.
-  UdpSocket(oxu::IIoContextProvider& io, oxu::CancellationToken token);
-  ~UdpSocket() { --count_; }
+   protected:
+    ~Listener() = default;
+  };
 
-  int native_handle() const { return socket_->native_handle(); }
+  // Raises eInsufficientResources when the process has no free descriptor, and what the callback,
+  // which may be null, has against the socket.
+  static std::shared_ptr<UdpSocket> Open(oxu::IIoContextProvider& io,
+                                         const oxu::ip_endpoint_t& server,
+                                         IDnsSocketCallback* callback);
+  UdpSocket(oxu::IIoContextProvider& io, const oxu::ip_endpoint_t& server);
+  ~UdpSocket();
 
-  // Before anything is sent. The system then drops what others than the server send.
-  void Connect(const oxu::ip_endpoint_t& server);
-  // The same once more, from the address that the machine has now.
-  void Reconnect(const oxu::ip_endpoint_t& server);
+  const oxu::ip_endpoint_t& server() const { return server_; }
+
+  // From now on it hears what the server sends, and nobody else.
+  void Add(std::weak_ptr<Listener> listener);
+  std::size_t CountListeners() const { return listeners_.size(); }
+  // Whether there has ever been more than one: what arrives may be for somebody who has gone.
+  bool is_shared() const { return is_shared_; }
+
   // Never waits: a datagram that the system has no room for is lost, like those on the way.
-  void Write(std::span<const std::uint8_t> bytes);
-  // The next datagram. What doesn't fit into the buffer is lost.
-  oxu::Step<std::span<const std::uint8_t>> AsyncRead(std::span<std::uint8_t> into);
+  void Send(std::span<const std::uint8_t> bytes);
 
  private:
-  void Check(const boost::system::error_code& error, const char* text) const;
+  using Socket = boost::asio::ip::udp::socket;
 
-  inline static std::atomic<std::size_t> count_ = 0;
+  static oxu::Branch<> Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> socket);
+  boost::system::error_code Write(std::span<const std::uint8_t> bytes);
 
-  const oxu::CancellationToken token_;
-  const std::shared_ptr<boost::asio::ip::udp::socket> socket_;  // shared with a posted close
-  const oxu::CancellationRegistration on_stop_;
+  const oxu::ip_endpoint_t server_;
+  const std::shared_ptr<Socket> socket_;  // shared with Read
+  std::vector<std::weak_ptr<Listener>> listeners_;
+  bool is_shared_ = false;
+};
+
+// Those of one client. Each listener has one of its own, with a port that is hard to guess, until a
+// server has an eighth of the process's descriptors: then its listeners share them.
+class UdpSockets {
+ public:
+  explicit UdpSockets(std::shared_ptr<oxu::IIoContextProvider> io) : io_(std::move(io)) {}
+
+  // Raises what UdpSocket::Open does.
+  std::shared_ptr<UdpSocket> Get(const oxu::ip_endpoint_t& server, IDnsSocketCallback* callback);
+
+ private:
+  const std::shared_ptr<oxu::IIoContextProvider> io_;
+  std::vector<std::weak_ptr<UdpSocket>> open_;
 };
 
 }  // namespace dns_client

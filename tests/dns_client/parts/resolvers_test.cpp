@@ -10,7 +10,7 @@
 
 #include "dns_client/system/lookup_threads.h"
 #include "dns_client/system/system_dns_resolver.h"
-#include "dns_client/udp/async_dns_client_impl.h"
+#include "dns_client/udp/server_order.h"
 #include "network_services/socket/boost_error.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/time/clock.h"
@@ -95,6 +95,14 @@ TEST_F(UdpClientTest, BearsStrangersAndOneDatagramThatIsNotTheAnswer) {
          return Datagrams{{forged}};
        },
        "192.0.2.1"},
+      {"late-answers-to-others",
+       [](const ReceivedQuery& query) {
+         std::string other = query.Answer({"203.0.113.1"});
+         other[0] ^= 1;
+         other[13] ^= 1;
+         return Datagrams{{other}, {other}};
+       },
+       "192.0.2.1"},
       {"strangers",
        [](const ReceivedQuery& query) {
          return Datagrams{{query.Answer({"203.0.113.1"}), true}, {"x", true}, {"x", true}};
@@ -154,6 +162,11 @@ TEST_F(UdpClientTest, GoesOnToTheNextServerOnlyFromOneThatFailsOrIsSilent) {
       {"fails for IPv4",
        [](auto& query, int) { return Datagrams{{query.Answer({}, 0, query.ipv6 ? 0 : 2)}}; },
        "192.0.2.2", 2, 0},
+      {"fails once",
+       [](auto& query, int time) {
+         return Datagrams{{query.Answer({"192.0.2.1"}, 300, time == 1 ? 2 : 0)}};
+       },
+       "192.0.2.2", 2, 0},
       {"is silent", [](auto&, int) { return Datagrams(); }, "192.0.2.2", 2, 1000}};
   for (const auto& test : cases) {
     SCOPED_TRACE(test.what);
@@ -178,6 +191,72 @@ TEST_F(UdpClientTest, HearsAGoodServerBehindSilentAndDeadOnes) {
   EXPECT_EQ(Outcome(Resolve("a.test", {silent.endpoint(), closed, ipv6, good.endpoint()})),
             "192.0.2.1");
   EXPECT_EQ(Outcome(Resolve("b.test", {closed, ipv6, good.endpoint()})), "192.0.2.1");
+}
+
+TEST_F(UdpClientTest, GoesASecondRoundWhenAllHaveFailed) {
+  std::map<bool, int> times;
+  const ScriptedDnsServer server([&](const ReceivedQuery& query) {
+    return Datagrams{{query.Answer({"192.0.2.1"}, 300, ++times[query.ipv6] == 1 ? 2 : 0)}};
+  });
+  const ip_endpoint_t closed = ScriptedDnsServer().endpoint();
+  EXPECT_EQ(Outcome(Resolve("a.test", {server.endpoint(), closed})), "192.0.2.1");
+}
+
+// The first one needs 2 s, and the second one says something else meanwhile.
+TEST_F(UdpClientTest, LetsTheFirstServersWordCount) {
+  std::map<std::string, int> times;
+  const ScriptedDnsServer slow([&](const ReceivedQuery& query) {
+    return ++times[query.bytes] == 4 ? Datagrams{{query.Answer({"192.0.2.1"})}} : Datagrams();
+  });
+  const ScriptedDnsServer unaware(
+      [](const ReceivedQuery& query) { return Datagrams{{query.Answer({}, 300, 3)}}; });
+  const ScriptedDnsServer other(AnswerWith({"192.0.2.2"}));
+  const auto behind = [&](const char* host, const ScriptedDnsServer& second) {
+    return Resolve(host, {slow.endpoint(), second.endpoint()});
+  };
+  const Task<DnsResolveResult> known = behind("known", unaware), doubtful = behind("other", other);
+  EXPECT_EQ(Outcome(known), "192.0.2.1");
+  EXPECT_EQ(GetResult(known).ttl, 300u);
+  EXPECT_EQ(Outcome(doubtful), "192.0.2.2");
+  EXPECT_EQ(GetResult(doubtful).ttl, 30u);
+}
+
+TEST_F(UdpClientTest, StopsAskingASilentServerFirstButNotASlowOne) {
+  const ScriptedDnsServer silent, good(AnswerWith({"192.0.2.1"}));
+  const ScriptedDnsServer slow([&](const ReceivedQuery& query) {
+    WaitFor([&] { return good.queries() > 0; });  // until it has been given up
+    return Datagrams{{query.Answer({"192.0.2.2"})}};
+  });
+  const auto asks = [&](const ScriptedDnsServer& first) {
+    const std::size_t before = first.queries();
+    GetResult(Resolve("a.test", {first.endpoint(), good.endpoint()}, {}, kSkipCacheLookup));
+    return first.queries() != before;
+  };
+  EXPECT_TRUE(asks(slow));
+  WaitFor([&] { return !asks(silent); });
+  EXPECT_TRUE(asks(slow));
+}
+
+TEST(ServerOrder, PutsASilentServerLastAndTriesItOnceAMinute) {
+  using namespace std::chrono_literals;
+  ServerOrder::Time now;
+  ServerOrder order([&] { return now; });
+  const ip_endpoint_t a = ParseIpEndpointOrThrow("192.0.2.1:53");
+  const ip_endpoint_t b = ParseIpEndpointOrThrow("192.0.2.2:53");
+  const auto first_after = [&](std::chrono::milliseconds time) {
+    now += time;
+    return order.Sort({a, b}).front();
+  };
+  EXPECT_TRUE(order.OnAsked(a));
+  EXPECT_FALSE(order.OnAsked(a));
+  EXPECT_EQ(first_after(4999ms), a);
+  EXPECT_EQ(first_after(1ms), b);
+  EXPECT_EQ(first_after(59999ms), b);
+  EXPECT_EQ(first_after(1ms), a);
+  EXPECT_TRUE(order.OnAsked(a));  // the one that finds out
+  EXPECT_EQ(first_after(0ms), b);
+  order.OnHeard(a);
+  EXPECT_EQ(first_after(0ms), a);
 }
 
 // The second server has been asked by then, and is silent.
@@ -242,7 +321,7 @@ TEST_F(UdpClientTest, SendsAgainWhatTheSystemHasNoRoomFor) {
   EXPECT_EQ(Outcome(resolve), "192.0.2.1");
 }
 
-TEST_F(UdpClientTest, WaitsForFreeDescriptors) {
+TEST_F(UdpClientTest, ResolvesManyNamesWithFewDescriptors) {
   rlimit usual;
   getrlimit(RLIMIT_NOFILE, &usual);
   const ScriptedDnsServer server(AnswerWith({"192.0.2.1"}));
@@ -250,7 +329,8 @@ TEST_F(UdpClientTest, WaitsForFreeDescriptors) {
   const rlimit few{64, usual.rlim_max};
   setrlimit(RLIMIT_NOFILE, &few);
   for (int count = 0; count < 500; ++count) {
-    resolves.push_back(Resolve(("a" + std::to_string(count)).c_str(), {server.endpoint()}));
+    const std::string host = "a" + std::to_string(count % 100);
+    resolves.push_back(Resolve(host.c_str(), {server.endpoint()}, {}, kSkipCacheLookup));
   }
   for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
   setrlimit(RLIMIT_NOFILE, &usual);
@@ -272,7 +352,7 @@ TEST_F(UdpClientTest, ReachesTheNextServerWithFewDescriptors) {
   setrlimit(RLIMIT_NOFILE, &usual);
 }
 
-// None of them has a time limit, so those for silent servers must give way.
+// None of them has a time limit.
 TEST_F(UdpClientTest, GetsItsTurnBesideManyWithoutAnAnswer) {
   const ScriptedDnsServer server([](const ReceivedQuery& query) {
     return query.name == "good" ? Datagrams{{query.Answer({"192.0.2.1"})}} : Datagrams();

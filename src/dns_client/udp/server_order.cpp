@@ -1,0 +1,34 @@
+#include "dns_client/udp/server_order.h"
+
+#include <algorithm>
+
+namespace dns_client {
+
+using namespace oxu;
+
+DnsServers ServerOrder::Sort(DnsServers servers) const {
+  const Time now = now_();
+  std::ranges::stable_partition(servers, [&](const ip_endpoint_t& server) {
+    const auto unheard = std::ranges::find(unheard_, server, &Unheard::server);
+    return unheard == unheard_.end() || now < unheard->last_from || now >= unheard->last_until;
+  });
+  return servers;
+}
+
+bool ServerOrder::OnAsked(const ip_endpoint_t& server) {
+  const Time now = now_();
+  const auto unheard = std::ranges::find(unheard_, server, &Unheard::server);
+  if (unheard == unheard_.end()) {
+    unheard_.push_back({server, now + kPatience, now + kPatience + kPause});
+    return true;
+  }
+  if (now < unheard->last_until) return false;
+  *unheard = {server, now, now + kPause};
+  return true;
+}
+
+void ServerOrder::OnHeard(const ip_endpoint_t& server) {
+  std::erase_if(unheard_, [&](const Unheard& unheard) { return unheard.server == server; });
+}
+
+}  // namespace dns_client

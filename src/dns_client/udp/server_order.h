@@ -1,0 +1,40 @@
+// Which servers are asked first: one that has been silent comes last for a while, lest it cost each
+// name a second. It is used on one thread.
+#pragma once
+
+#include <chrono>
+#include <functional>
+
+#include "dns_client/udp/async_dns_client_impl.h"
+
+namespace dns_client {
+
+class ServerOrder {
+ public:
+  using Time = std::chrono::steady_clock::time_point;
+
+  // It may need so long without being taken for silent, by whoever gave up on it sooner.
+  static constexpr std::chrono::seconds kPatience{5};
+  // Once in so long, one name is to find out whether it still is.
+  static constexpr std::chrono::seconds kPause{60};
+
+  explicit ServerOrder(std::function<Time()> now = std::chrono::steady_clock::now)
+      : now_(std::move(now)) {}
+
+  DnsServers Sort(DnsServers servers) const;
+
+  // True for the one who has to listen until the server is heard or the patience is over.
+  bool OnAsked(const oxu::ip_endpoint_t& server);
+  void OnHeard(const oxu::ip_endpoint_t& server);
+
+ private:
+  struct Unheard {
+    oxu::ip_endpoint_t server;
+    Time last_from, last_until;
+  };
+
+  std::function<Time()> now_;
+  std::vector<Unheard> unheard_;  // since they were asked
+};
+
+}  // namespace dns_client
