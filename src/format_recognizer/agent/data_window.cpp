@@ -47,7 +47,9 @@ Bytes DataWindow::ReadSome(std::uint64_t offset, std::uint64_t count) {
     ahead_ = goes_on ? std::min(ahead_ * 2, kMostAhead) : kLeastAhead;
   }
   // A fault beyond what was asked for does no harm.
-  if (!Fill(position, std::max(count, ahead_)) && ahead_ > count) Fill(position, count);
+  if (!Fill(position, std::max(count, ahead_)) && (ahead_ <= count || !Fill(position, count))) {
+    return {};
+  }
   return Bytes(buffer_.data(), filled_size_).First(count);
 }
 
@@ -57,7 +59,7 @@ bool DataWindow::Fill(std::int64_t position, std::uint64_t count) {
   const std::uint64_t kept = ahead_ != 0 && from < filled_size_ ? filled_size_ - from : 0;
   if (kept != 0) std::copy_n(buffer_.begin() + from, kept, buffer_.begin());
   filled_from_ = static_cast<std::uint64_t>(position);
-  filled_size_ = 0;
+  filled_size_ = kept;
   if (count - kept > left_) return false;
   if (Failed(io_->Seek(kSeekBegin, position + kept, nullptr))) return false;
   if (buffer_.size() < count) buffer_.resize(count);
