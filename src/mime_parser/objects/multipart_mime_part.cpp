@@ -1,7 +1,6 @@
 #include "mime_parser/objects/multipart_mime_part.h"
 
 #include <algorithm>
-#include <functional>
 #include <utility>
 
 #include "mime_parser/codecs/characters.h"
@@ -86,24 +85,20 @@ oxu::string_t MultipartMimePart::GetHeaders() {
 }
 
 bool MultipartMimePart::IsModified() {
-  return deleted_ || std::any_of(children_.begin(), children_.end(),
-                                 [](const Child& child) { return child.object->IsModified(); });
+  return IsDeleted() || std::any_of(children_.begin(), children_.end(),
+                                    [](const Child& child) { return child.object->IsModified(); });
 }
 
-bool MultipartMimePart::IsDeleted() {
-  return deleted_ ||
-         (hasParts() && std::all_of(children_.begin(), children_.end(), [](const Child& child) {
-            return child.object->IsDeleted() || !child.hasParts();
-          }));
-}
+bool MultipartMimePart::IsDeleted() { return !hasParts() && hadParts_; }
 
-bool MultipartMimePart::hasParts() const {
-  return std::any_of(children_.begin(), children_.end(), std::mem_fn(&Child::hasParts));
-}
-
-bool MultipartMimePart::Child::hasParts() const {
-  const auto* const multipart = dynamic_cast<const MultipartMimePart*>(object.get());
-  return !multipart || multipart->hasParts();
+bool MultipartMimePart::hasParts() {
+  for (; gone_ != children_.size(); ++gone_) {
+    IMimeObject& child = *children_[gone_].object;
+    auto* const multipart = dynamic_cast<MultipartMimePart*>(&child);
+    if (multipart ? multipart->hasParts() : !child.IsDeleted()) return true;
+    hadParts_ |= !multipart || multipart->hadParts_;
+  }
+  return false;
 }
 
 result_t MultipartMimePart::CollectParts(MimeObjects* out) {

@@ -30,7 +30,10 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
 
   // IMimeObject. With no part left it counts as deleted, but not when it never had any.
   result_t Write(IRandomAccessIO* io) override;
-  void Delete() override { deleted_ = true; }
+  void Delete() override {
+    hadParts_ = true;
+    gone_ = children_.size();
+  }
   oxu::string_t GetHeaders() override;
   bool IsModified() override;
   bool IsDeleted() override;
@@ -40,16 +43,14 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
 
  private:
   struct Child {
-    bool hasParts() const;
-
     ObjectPtr<IMimeObject> object;
     // Text behind the boundary. To readers that want the exact boundary its line is no delimiter,
     // and the child is the end of the one before.
     std::string suffix;
   };
 
-  // Deleted ones too.
-  bool hasParts() const;
+  // Whether one is left, at any depth.
+  bool hasParts();
 
   const ObjectPtr<oxu::ITracer> tracer_;
   const HeaderList headers_;
@@ -62,7 +63,8 @@ class MultipartMimePart : public oxu::Implements<IMimeObject, IMultipartMimePart
   std::vector<Child> children_;
   std::string preamble_;
   std::string epilogue_;
-  bool deleted_ = false;
+  std::size_t gone_ = 0;   // the first children, without a part left in any: none comes back
+  bool hadParts_ = false;  // in those
 };
 
 // Appends the object unless it is deleted, or for a multipart the parts in it.
