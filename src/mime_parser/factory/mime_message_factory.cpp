@@ -34,7 +34,8 @@ bool ValidMimeMessage(IRandomAccessIO& io) {
       "From: ",         "Received: ",        "Message-ID: ",
       "MIME-Version: ", "Content-Type: ",    "Return-Path: ",
       "X-CreatedBy: ",  "X-Apparently-To: ", "Authentication-Resu",
-      "Received-SPF: ", "DKIM-Signature: "};
+      "Received-SPF: ", "DKIM-Signature: ",  "To: ",
+      "Cc: ",           "Subject: "};
 
   ObjectPtr<IMimeObject> part;
   if (oxu::Succeeded(oxu::QueryInterface(&io, part))) return IsEmbeddedMessage(*part);
