@@ -33,7 +33,7 @@ TEST(HeaderField, ReadsNameValueAndParameters) {
       {"T: a; x=caf\xE9; y=2", "T|a"},
       {"T: x=1; y=2", "T|x=1|y=2"},
       {"T: a/b\r\n c/d\r\n x=1\r\n junk\r\n y=\"q\r\n \\\"\"\r\n junk\r\n",
-       "T|a/bc/d|x=1junk|y=q \\\""},
+       "T|a/bc/d|x=1junk|y=q\r\n \\\""},
       {"T: a; x=\"open", "T|a|x=\"open"},
   };
   for (const auto& [text, expected] : cases) {
@@ -54,7 +54,7 @@ TEST(HeaderField, JoinsAndDecodesParameters) {
       {"n=\" \"", " "},
   };
   for (const auto& [params, expected] : cases) {
-    EXPECT_EQ(HeaderField("T: a; " + params).readParam("n").text, expected);
+    EXPECT_EQ(HeaderField("T: a; " + params).readParam("n"), expected);
   }
   EXPECT_THROW(HeaderField("T: a").readParam("n"), HeaderParamNotFound);
 }
@@ -76,7 +76,7 @@ TEST(HeaderField, KeepsAllButTheParameterThatIsSet) {
     HeaderField field("Content-Type: " + value + "\n");
     field.setParam("n", "x y");
     EXPECT_EQ(field.toString(), "Content-Type: " + expected + "\n");
-    EXPECT_EQ(field.readParam("n").text, "x y");
+    EXPECT_EQ(field.readParam("n"), "x y");
     EXPECT_THROW(field.addChunk(" more\n"), std::runtime_error);
   }
 }

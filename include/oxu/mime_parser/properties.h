@@ -1,8 +1,7 @@
 // What IIOProperties tells of a mail and its parts. Values are wide strings unless a type is named;
 // an id that an object lacks, or whose header field is missing, answers ePropertyNotFound.
 //
-// Header text is taken as UTF-8, whatever charset it names. File names are the sender's: never use
-// one as a path unchecked.
+// File names are the sender's: never use one as a path unchecked.
 #pragma once
 
 #include <cstdint>
@@ -44,7 +43,8 @@ enum Property : std::uint32_t {
   kPropertyMimeVersion = 0x2090100C,
   kPropertyReturnPath = 0x2090100D,  // can be set
   kPropertySubject = 0x20A01008,     // can be set
-  kPropertyNewHeader = 0x20901033,   // can only be set: "Name: value" adds that field
+  // Can only be set: "Name: value" adds that field, any other text answers eExceptionWithoutResult.
+  kPropertyNewHeader = 0x20901033,
 
   // Of parts. The texts can be set. The body of a message that is no multipart has no fields.
   kPropertyObjectType = 0x2040004E,  // int32: 1 for a TNEF part, else 3

@@ -1,20 +1,22 @@
 #include "mime_parser/codecs/header_line.h"
 
 #include <charconv>
-#include <functional>
-#include <optional>
+#include <iterator>
 #include <stdexcept>
 
 #include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/base64.h>
+#include <oxu/runtime/text/text_convert.h>
 
 #include "mime_parser/codecs/base64.h"
 #include "mime_parser/codecs/characters.h"
+#include "platform/code_page/code_page.h"
 
 namespace mime {
 namespace {
 
 struct EncodedWord {
+  std::string_view charset;
   bool base64;
   std::string_view text;
 };
@@ -30,14 +32,15 @@ bool isCharsetByte(unsigned char c) {
 
 std::optional<EncodedWord> takeEncodedWord(std::string_view& text) {
   std::string_view rest = text;
-  if (!take(rest, "=?") || takeWhile(rest, isCharsetByte).empty()) return std::nullopt;
+  if (!take(rest, "=?")) return std::nullopt;
+  const std::string_view charset = takeWhile(rest, isCharsetByte);
   const bool base64 = take(rest, "?B?") || take(rest, "?b?");
   if (!base64 && !take(rest, "?Q?") && !take(rest, "?q?")) return std::nullopt;
   const std::string_view encoded =
       takeWhile(rest, [](char c) { return c == ' ' || (isVisible(c) && c != '?'); });
-  if (encoded.empty() || !take(rest, "?=")) return std::nullopt;
+  if (charset.empty() || encoded.empty() || !take(rest, "?=")) return std::nullopt;
   text = rest;
-  return EncodedWord{base64, encoded};
+  return EncodedWord{charset, base64, encoded};
 }
 
 void decodeB(std::string_view text, std::string& out) {
@@ -78,20 +81,60 @@ std::string_view takeCodedRun(std::string_view& text) {
   return {begin, text.data()};
 }
 
-// At most `most` bytes, a multiple of three. If that can be, whole UTF-8 characters, and then still
-// a multiple of three: some readers lose what follows a word that ends in "=".
+// Whole UTF-8 characters, and a multiple of three bytes: some readers lose what follows a B word
+// that ends in "=". Where the first character allows none, that alone.
 std::string_view takeChunk(std::string_view& text, std::size_t most) {
   std::size_t size = std::min(most, text.size());
   if (size < text.size()) {
     const auto endsCharacter = [&](std::size_t at) { return (text[at] & 0xC0) != 0x80; };
-    std::size_t whole = size, even = size;
-    while (whole > 0 && !endsCharacter(whole)) --whole;
-    while (even > 0 && !endsCharacter(even)) even -= 3;
-    if (whole > 0 && whole + 4 > size) size = even > 0 ? even : whole;
+    while (size > 0 && !endsCharacter(size)) size -= 3;
+    if (size == 0) {
+      do ++size;
+      while (size < most && !endsCharacter(size));
+    }
   }
   const std::string_view chunk = text.substr(0, size);
   text.remove_prefix(size);
   return chunk;
+}
+
+void encodeQ(std::string_view text, std::string& out, std::string_view charset) {
+  out.append("=?").append(charset).append("?Q?");
+  for (const unsigned char byte : text) {
+    out += {'=', oxu::text::kUpperHexDigits[byte >> 4], oxu::text::kUpperHexDigits[byte & 15]};
+  }
+  out += "?=";
+}
+
+// Takes the encoded words that `text` begins with, and appends what they say. Answers what stands
+// there then as it is: words that can't be read, or a single byte where there is no word at all.
+std::string_view takeEncodedWords(std::string_view& text, std::string& out) {
+  std::string_view rest = text, between;
+  std::optional<EncodedWord> word = takeEncodedWord(rest);
+  std::size_t plain = word ? 0 : 1;
+  while (word && plain == 0) {
+    // Some writers cut characters in half.
+    const std::string_view charset = word->charset;
+    std::string bytes;
+    std::size_t left = 0;
+    for (; word && word->charset == charset; word = takeEncodedWord(rest)) {
+      if (between.size() > 1 && std::none_of(between.begin(), between.end(), isBreak)) {
+        bytes += between;
+      }
+      (word->base64 ? decodeB : decodeQ)(word->text, bytes);
+      left = rest.size();
+      between = takeWhile(rest, IsSpace);
+    }
+    if (const auto decoded = decodeCharset(charset, bytes)) {
+      out += *decoded;
+      text.remove_prefix(text.size() - left);
+    } else {
+      plain = text.size() - left;
+    }
+  }
+  const std::string_view kept = text.substr(0, plain);
+  text.remove_prefix(plain);
+  return kept;
 }
 
 }  // namespace
@@ -116,7 +159,8 @@ void encodeWords(std::string_view text, std::string& out, std::string_view chars
   if (taken + 16 <= kGoodLineLength) size = std::min(size, (kGoodLineLength - taken) / 4 * 3);
   for (const char* space = ""; !text.empty(); space = " ", size = longest) {
     out += space;
-    encodeWord(takeChunk(text, size), out, charset);
+    const std::string_view chunk = takeChunk(text, size);
+    (text.empty() || chunk.size() % 3 == 0 ? encodeWord : encodeQ)(chunk, out, charset);
   }
 }
 
@@ -137,22 +181,27 @@ void encodeHeaderLine(std::string_view text, std::string& out, std::string_view 
   }
 }
 
-bool takeEncodedWords(std::string_view& text, std::string& out) {
-  bool found = false;
-  std::string_view rest = text, between;
-  while (const std::optional<EncodedWord> word = takeEncodedWord(rest)) {
-    if (between.size() > 1 && !std::any_of(between.begin(), between.end(), isBreak)) out += between;
-    (word->base64 ? decodeB : decodeQ)(word->text, out);
-    found = true;
-    text = rest;
-    between = takeWhile(rest, IsSpace);
-  }
-  return found;
+std::optional<std::string> decodeCharset(std::string_view charset, const std::string& text) {
+  const std::string_view name = charset.substr(0, charset.find('*'));  // a language may follow
+  auto decoded = oxu::platform::CharsetToUtf8(name, text);
+  if (decoded && decoded->find("\uFFFD") == decoded->npos) return decoded;
+  // An escape sequence to another alphabet would be UTF-8, too.
+  const bool utf8 = text.find('\x1B') == text.npos &&
+                    oxu::text::ToUtf8Lossy(oxu::text::ToWideLossy(text)) == text;
+  return utf8 ? std::optional(text) : std::nullopt;
+}
+
+void decodeNext(std::string_view& text, std::string& out,
+                std::string (*written)(const std::string&)) {
+  std::string words;
+  const std::string_view plain = takeEncodedWords(text, words);
+  out += written && !words.empty() ? written(words) : words;
+  std::remove_copy_if(plain.begin(), plain.end(), std::back_inserter(out), isBreak);
 }
 
 void decodeHeaderLine(std::string_view text, std::string& out) {
   requireItem("decodeHeaderLine()", text);
-  while (!text.empty()) decodeNext(text, out, std::identity());
+  while (!text.empty()) decodeNext(text, out);
 }
 
 }  // namespace mime

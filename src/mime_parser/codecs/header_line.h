@@ -2,10 +2,9 @@
 #pragma once
 
 #include <exception>
+#include <optional>
 #include <string>
 #include <string_view>
-
-#include "mime_parser/codecs/characters.h"
 
 namespace mime {
 
@@ -26,35 +25,27 @@ class EncodeDecodeParseException : public std::exception {
   std::string message_;
 };
 
-// Appends the text with B words in place of those words that may not stand in a header. Nothing is
+// Appends the text with encoded words for those words that may not stand in a header. Nothing is
 // folded, but if the first one begins the text, it leaves room for the `column` bytes before that.
 // Raises std::length_error for a charset above 63 bytes.
 void encodeHeaderLine(std::string_view text, std::string& out, std::string_view charset,
                       std::size_t column = 0);
 
-// Appends the text with the bytes of its encoded words, whatever their charset. Of a fold only the
-// line break goes, and between two encoded words all of it.
+// The text as UTF-8. None when it is neither in that charset nor in UTF-8.
+std::optional<std::string> decodeCharset(std::string_view charset, const std::string& text);
+
+// Appends the text with what its encoded words stand for, in UTF-8. Those that can't be read stay.
+// Of a fold only the line break goes, and between two encoded words all of it.
 void decodeHeaderLine(std::string_view text, std::string& out);
 
-// Takes the encoded words that `text` begins with, and appends their bytes. False if there is none.
-bool takeEncodedWords(std::string_view& text, std::string& out);
+// A step of that, for any text. `written`, if any, answers how decoded words are to be written.
+void decodeNext(std::string_view& text, std::string& out,
+                std::string (*written)(const std::string& words) = nullptr);
 
-// The same, or else takes a single byte: a step of decodeHeaderLine, for any text. `written`
-// answers how decoded bytes are to be written.
-template <class Written>
-void decodeNext(std::string_view& text, std::string& out, Written written) {
-  if (std::string words; takeEncodedWords(text, words)) {
-    out += written(words);
-  } else {
-    if (!isBreak(text.front())) out += text.front();
-    text.remove_prefix(1);
-  }
-}
-
-// Appends all of the text as B words, each as long as one may be.
+// Appends all of the text as encoded words, each as long as one may be.
 void encodeWords(std::string_view text, std::string& out, std::string_view charset,
                  std::size_t column = 0);
-// As a single one, however long.
+// As a single B word, however long.
 void encodeWord(std::string_view text, std::string& out, std::string_view charset);
 
 }  // namespace mime

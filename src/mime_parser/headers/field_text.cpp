@@ -99,7 +99,7 @@ std::string encodeItems(std::string_view text, const Grammar& grammar) {
   return out;
 }
 
-std::string escaped(std::string_view text) {
+std::string escaped(const std::string& text) {
   std::string out;
   for (const char c : text) {
     if (c == '"' || c == '\\') out += '\\';
@@ -111,8 +111,7 @@ std::string escaped(std::string_view text) {
 std::string decodeAddresses(std::string_view text) {
   const auto quotedIfNeeded = [](const std::string& name) {
     const bool special = name.find_first_of(kAddresses.specials) != name.npos ||
-                         name.find_first_of("\"\\") != name.npos ||
-                         (' ' + name).find(" .") != name.npos;  // no word begins with a dot
+                         name.find_first_of("\"\\.") != name.npos;
     return special ? '"' + escaped(name) + '"' : name;
   };
   std::string out;

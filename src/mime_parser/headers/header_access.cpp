@@ -41,7 +41,7 @@ result_t TryGetDecodedHeaderValue(HeaderList& headers, oxu::TracerRef tracer,
 
 oxu::wstring_t GetHeaderParameterValue(HeaderList& headers, std::string_view field,
                                        std::string_view param) {
-  return oxu::text::ToWideLossy(headers.find(field).readParam(param).text);
+  return oxu::text::ToWideLossy(headers.find(field).readParam(param));
 }
 
 bool HasHeaderParameter(HeaderList& headers, std::string_view field, std::string_view param) {

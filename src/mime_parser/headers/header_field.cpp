@@ -66,8 +66,11 @@ void walk(std::string_view text, Callback callback) {
   std::vector<std::size_t> closedAt(hasComments ? text.size() : 0);
   std::vector<std::size_t> open;
   for (std::size_t at = 0; at < closedAt.size(); ++at) {
-    if (text[at] == '(') open.push_back(at);
-    if (text[at] == ')' && !open.empty()) {
+    if (text[at] == '(') {
+      open.push_back(at);
+    } else if (text[at] == '\\' && !open.empty()) {
+      ++at;
+    } else if (text[at] == ')' && !open.empty()) {
       closedAt[open.back()] = at;
       open.pop_back();
     }
@@ -177,10 +180,10 @@ HeaderParam HeaderField::findParam(std::string_view name) const {
   return std::move(found.front());
 }
 
-ParamValue HeaderField::readParam(std::string_view name, ParamValue::Options options) const {
+std::string HeaderField::readParam(std::string_view name) const {
   const std::vector<HeaderParam> found = params(name);
   if (found.empty()) throw HeaderParamNotFound(name);
-  return ParamValue(found, options);
+  return paramText(found);
 }
 
 void HeaderField::setValue(std::string_view value) {

@@ -57,7 +57,7 @@ class HeaderField {
   bool hasParam(std::string_view name) const { return !params(name).empty(); }
   // These raise HeaderParamNotFound.
   HeaderParam findParam(std::string_view name) const;
-  ParamValue readParam(std::string_view name, ParamValue::Options options = {}) const;
+  std::string readParam(std::string_view name) const;
 
   // The parameters stay in the two fields that have some.
   void setValue(std::string_view value);

@@ -126,7 +126,7 @@ TransferEncoding HeaderList::getTransferEncoding() {
 
 std::string HeaderList::getBoundary() {
   const HeaderField* const type = tryFind("Content-Type");
-  return type && type->hasParam("boundary") ? type->readParam("boundary").text : std::string();
+  return type && type->hasParam("boundary") ? type->readParam("boundary") : std::string();
 }
 
 }  // namespace mime

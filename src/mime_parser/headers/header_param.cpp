@@ -43,10 +43,8 @@ std::optional<HeaderParam> takeParam(std::string_view& text) {
   takeWhile(rest, isWhite);
 
   if (const std::string_view quoted = takeQuotedString(rest); !quoted.empty()) {
-    const std::string_view written = quoted.substr(1, quoted.size() - 2);
     param.quoted = true;
-    param.value = written;
-    std::erase_if(param.value, isBreak);
+    param.value = quoted.substr(1, quoted.size() - 2);
   } else {
     param.value = takeWhile(rest, isWordByte);
     if (param.value.empty() || (!rest.empty() && isEightBit(rest.front()))) return std::nullopt;
@@ -110,9 +108,7 @@ class StructuredValueReader {
     const std::string_view word = takeWord(text_);
     HeaderParam& param = result_.params.back();
     droppedOnLine_ = !folded || param.quoted;
-    if (!droppedOnLine_) {
-      std::remove_copy_if(word.begin(), word.end(), std::back_inserter(param.value), isBreak);
-    }
+    if (!droppedOnLine_) param.value += word;
     return !word.empty();
   }
 
@@ -128,7 +124,7 @@ void percentDecode(std::string_view text, std::string& out) {
     const int high =
         text[at] == '%' && at + 2 < text.size() ? oxu::text::HexDigitValue(text[at + 1]) : -1;
     if (high < 0) {
-      out += text[at];
+      if (!isBreak(text[at])) out += text[at];
       continue;
     }
     const int low = oxu::text::HexDigitValue(text[at += 2]);
@@ -188,45 +184,39 @@ std::string_view paramNameOf(std::string_view item) {
   return take(item, "=") ? name : std::string_view();
 }
 
-ParamValue::ParamValue(std::span<const HeaderParam> params, Options options) {
+std::string paramText(std::span<const HeaderParam> params) {
   const HeaderParam& first = params.front();
-  multiSection = first.section != -1;
-  if (!multiSection) {
-    append(first, options);
-    return;
-  }
   std::vector<const HeaderParam*> sections;
   for (const HeaderParam& param : params) {
     if (oxu::text::EqualsIgnoreCaseAscii(param.name, first.name)) sections.push_back(&param);
   }
+  if (first.section == -1) sections.resize(1);
   std::stable_sort(sections.begin(), sections.end(),
                    [](const auto* a, const auto* b) { return a->section < b->section; });
-  for (const HeaderParam* param : sections) append(*param, options);
-}
 
-void ParamValue::append(const HeaderParam& param, Options options) {
-  std::string_view value = param.value;
-  if (!param.extended && options.decode2047 && !consistsOf(value, IsSpace)) {
-    const std::size_t before = text.size();
-    decodeHeaderLine(value, text);
-    decoded2047 |= text.size() - before < value.size();
-    return;
-  }
-  if (param.extended && options.decode2231 && charset.empty()) {
-    const std::size_t first = value.find('\'');
-    const std::size_t second = first == value.npos ? first : value.find('\'', first + 1);
-    if (first != 0 && second != value.npos) {
-      charset = value.substr(0, first);
-      language = value.substr(first + 1, second - first - 1);
-      value.remove_prefix(second + 1);
+  std::string text, charset;
+  for (const HeaderParam* param : sections) {
+    std::string_view value = param->value;
+    if (param->extended && charset.empty()) {
+      const std::size_t language = value.find('\'');
+      const std::size_t begin = language == value.npos ? language : value.find('\'', language + 1);
+      if (language != 0 && begin != value.npos) {
+        charset = value.substr(0, language);
+        value.remove_prefix(begin + 1);
+      }
+    }
+    if (param->extended && !charset.empty()) {
+      percentDecode(value, text);
+    } else {
+      while (!value.empty()) decodeNext(value, text);
     }
   }
-  if (param.extended && !charset.empty()) {
-    percentDecode(value, text);
-    decoded2231 = true;
-  } else {
-    text += value;
-  }
+  if (charset.empty()) return text;
+  if (auto decoded = decodeCharset(charset, text)) return std::move(*decoded);
+  // Whoever knows the charset can read it so, also where more is written around it.
+  std::string word;
+  encodeWord(text, word, charset);
+  return word;
 }
 
 }  // namespace mime

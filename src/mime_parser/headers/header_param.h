@@ -12,7 +12,7 @@ namespace mime {
 
 struct HeaderParam {
   std::string name;
-  std::string value;  // without quotes and line breaks; backslashes stay
+  std::string value;  // without quotes; backslashes and line breaks stay
   bool quoted = false;
   bool extended = false;
   std::int32_t section = -1;
@@ -31,25 +31,8 @@ StructuredValue parseStructuredValue(std::string_view text,
 // Of an item between two semicolons, readable or not. Empty when it has no "=".
 std::string_view paramNameOf(std::string_view item);
 
-struct ParamValue {
-  struct Options {
-    bool decode2047 = true;
-    bool decode2231 = true;
-  };
-
-  // The first of `params`, joined with the later sections of its name.
-  ParamValue(std::span<const HeaderParam> params, Options options);
-
-  std::string text;  // in `charset`
-  std::string charset;
-  std::string language;
-  bool multiSection = false;
-  bool decoded2047 = false;
-  bool decoded2231 = false;
-
- private:
-  void append(const HeaderParam& param, Options options);
-};
+// What the first of `params` says, joined with the later sections of its name.
+std::string paramText(std::span<const HeaderParam> params);
 
 bool isTokenByte(unsigned char c);
 

@@ -225,9 +225,9 @@ class TnefReader {
 
   // Both end at the first NUL.
   std::string decodeString8(const std::string& bytes) const {
-    const auto wide = oxu::platform::DecodeCodePage(codePage_, bytes.c_str());
-    if (!wide) throw TnefFault{oxu::eNotSupported};
-    return std::string(oxu::text::ToUtf8Lossy(*wide));
+    auto text = oxu::platform::CharsetToUtf8("CP" + std::to_string(codePage_), bytes.c_str());
+    if (!text) throw TnefFault{oxu::eNotSupported};
+    return std::move(*text);
   }
   static std::string decodeUnicode(std::string_view bytes) {
     if (bytes.size() % 2 != 0) throw TnefFault{oxu::eInvalidType};

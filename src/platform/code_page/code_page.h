@@ -1,15 +1,14 @@
-// Text in a numbered code page, as some file formats name them.
+// Text in other charsets, as mails and some file formats name them.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
 
 namespace oxu::platform {
 
-// None when the system lacks the code page; 0 stands for 1252. A byte that means nothing in it
-// becomes U+FFFD.
-std::optional<std::u16string> DecodeCodePage(std::uint32_t code_page, std::string_view text);
+// As UTF-8. The charset's name means what browsers take it for; "CP" and a code page's number is
+// one, too. None when the system lacks it. A byte that means nothing in it becomes U+FFFD.
+std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_view text);
 
 }  // namespace oxu::platform
