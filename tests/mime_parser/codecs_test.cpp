@@ -141,6 +141,10 @@ TEST(HeaderLine, Encodes) {
        "=?UTF-8?B?eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4?= =?UTF-8?B?eHjDpA==?="},
       {"x" + std::string(40, 'x') + "\xF0\x9F\x98\x80" + "\xC3\xA4",
        "=?UTF-8?B?eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHjwn5iA?= =?UTF-8?B?w6Q=?="},
+      // One digit leaves no such place among characters of three bytes.
+      {"3\u3042\u3042\u3042\u3042\u3042\u3042\u3042\u3042\u3042\u3042\u3042\u3042\u3042\u3042"
+       "\u3042",
+       "=?UTF-8?Q?=33?= =?UTF-8?B?44GC44GC44GC44GC44GC44GC44GC44GC44GC44GC44GC44GC44GC44GC44GC?="},
   };
   for (const auto& [in, expected] : cases) {
     std::string out;
@@ -168,6 +172,15 @@ TEST(HeaderLine, Decodes) {
       {"=?x?X?a?= =?x?Q?\?=", "=?x?X?a?= =?x?Q?\?="},
       {"a \r\n\tb\r\n =?x?Q?c?=\n  =?x?Q?d?=\r\n e", "a \tb cd e"},
       {"=?x?q?==41=4g=4?==?x?q?z=?=", "==41=4g=4z"},
+      // In the charset that is named, or at least UTF-8. Characters may be cut in half.
+      {"=?ISO-8859-1*de?Q?=FC_=80?= =?koi8-r?B?08PE?=", "\u00FC \u20AC\u0441\u0446\u0434"},
+      {"=?big5?B?pQ==?=\r\n =?big5?B?XA==?=", "\u529F"},
+      {"=?x-sjis?B?h0A=?= =?ks_c_5601-1987?B?jGM=?= =?gb2312?B?h+U=?=", "\u2460\uB620\u56E7"},
+      {"=?x?Q?=C3=A4?= =?us-ascii?Q?=81?=", "\u00E4 =?us-ascii?Q?=81?="},
+      // What can't be read stays as it is, and apart from what can.
+      {"a =?x?Q?=E4,?=\r\n =?x?Q?b?= =?utf-8?Q?=C3=A4?=", "a =?x?Q?=E4,?= =?x?Q?b?= \u00E4"},
+      {"=?iso-2022-jp?B?GyRCLSEbKEI=?=", "=?iso-2022-jp?B?GyRCLSEbKEI=?="},
+      {"=?utf-8?Q?=EF=BF=BD?= =?utf-8//ignore?Q?=E4?=", "\uFFFD =?utf-8//ignore?Q?=E4?="},
   };
   for (const auto& [in, expected] : cases) {
     std::string out;

@@ -79,6 +79,7 @@ TEST_F(Message, IsRefusedOrFails) {
     deep += "Content-Type: multipart/x; boundary=b\n\n--b\n";
   }
   EXPECT_EQ(TryBuild("A: 1\nB: 2\nreceived: x\n\n"), oxu::sOk);
+  EXPECT_EQ(TryBuild("To: " + std::string(296, 'x') + "\nFrom: a\n\n"), oxu::sOk);
   EXPECT_EQ(TryBuild(std::string(296, 'x') + "\nFrom: a\n\n"), oxu::eNotSupported);
   EXPECT_TRUE(services.tracer->Contains("ValidMimeMessage(io)"));
   EXPECT_EQ(TryBuild("From: a\n"), oxu::eExceptionWithoutResult);
@@ -320,6 +321,8 @@ TEST_F(Message, ReadsAddressesAsTheyAreWritten) {
       {"A\n =?utf-8?Q?=C3=A4?= (c) <a@x>; b@x", "A ä  <a@x>; b@x"},
       {"\"a <a@x>", "\"a <a@x>"},
       {"=?utf-8?Q?\"=C3=A4\"_b?= <a@x>", "\"\\\"ä\\\" b\" <a@x>"},
+      {"=?shift_jis?B?XA==?= =?iso-8859-1?Q?Dr._=E4?= <a@x>", "\"\\\\Dr. ä\" <a@x>"},
+      {"=?x-odd?Q?Dr._=E4?= <a@x>", "=?x-odd?Q?Dr._=E4?= <a@x>"},
   };
   for (const auto& [written, expected] : cases) {
     const std::string mail = "From: a\nTo: " + written + "\nSubject: =?utf-8?Q?=C3=A4?=\n\n";
@@ -394,6 +397,24 @@ TEST_F(Message, OpensWhenAllPartsButAnEmptyMultipartAreDeleted) {
   Delete(parts[0]);
   Open(std::string(Flushed()));
   EXPECT_THAT(TextsOf(root), ElementsAre(""));
+}
+
+TEST_F(Message, ManyEmptyMultipartsInOthersTakeLinearTime) {
+  std::string mail;
+  const auto open = [&](const std::string& boundary) {
+    mail += "Content-Type: multipart/mixed; boundary=" + boundary + "\n\n--" + boundary + "\n";
+  };
+  for (int level = 100; level < 290; ++level) open(std::to_string(level));
+  for (int i = 0; i < 10'000; ++i) {
+    open("e");
+    mail += "--e--\n--289\n";
+  }
+  Open(mail + "\na");
+  EXPECT_THAT(TextsOf(root), ElementsAre("a"));
+  Set(root, kPropertySubject, u"x");
+  Open(std::string(Flushed()));
+  Delete(parts.at(0));
+  EXPECT_THAT(TextsOf(root), ElementsAre());
 }
 
 TEST_F(Message, KeepsTheBlankLineAndTheLineBreaks) {

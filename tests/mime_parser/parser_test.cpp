@@ -26,6 +26,7 @@ TEST(HeaderField, ReadsNameValueAndParameters) {
       {"Sub(c)ject  :  a (b)\r\n c\r\n", "Subject|a (b)\r\n c"},
       {"A B: c", "|A B: c"},
       {"From: J\xC3\xB6rg (x (y)) \"(q)\" (open", "From|J\xC3\xB6rg  \"(q)\" (open"},
+      {"From: J (a \\) (\\() b) c", "From|J  c"},
       {"T: a/b;x = \"1\" ;y=2;\r\n", "T|a/b|x=1|y=2"},
       {"T: a; x=1 y=2; z=3", "T|a|x=1"},
       {"T: a; flowed; x=1", "T|a"},
@@ -52,6 +53,9 @@ TEST(HeaderField, JoinsAndDecodesParameters) {
       {"n*=''a%20b", "''a%20b"},
       {"n=\"=?x?Q?a_b?=\"", "a b"},
       {"n=\" \"", " "},
+      {"n=\"=?x?Q?a?=\r\n \t =?x?Q?b?=\"", "ab"},
+      {"n*0*=Shift_JIS''%94; n*1*=%5C.txt", "\u80FD.txt"},
+      {"n*=x-odd''%FC.txt", "=?x-odd?B?/C50eHQ=?="},
   };
   for (const auto& [params, expected] : cases) {
     EXPECT_EQ(HeaderField("T: a; " + params).readParam("n"), expected);

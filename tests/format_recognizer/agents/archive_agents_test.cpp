@@ -245,6 +245,23 @@ TEST(ZipAgent, ReadsManySmallEntriesOnce) {
   EXPECT_LE(io->bytes, package.size());
 }
 
+TEST(ZipAgent, BearsWithAnUnreadableByteBehindWhatItNeeds) {
+  struct DamagedIO : oxu::MemoryIO {
+    using MemoryIO::MemoryIO;
+    result_t Read(void* buffer, std::uint32_t size, std::uint32_t* read) override {
+      std::uint64_t position = 0, end = 0;
+      GetPosition(&position);
+      GetSize(&end);
+      return position + size > end - 50 ? oxu::eMediaError : MemoryIO::Read(buffer, size, read);
+    }
+  };
+  std::vector<Entry> entries{{"_rels/.rels"}};
+  entries.insert(entries.end(), 100, {"text", "x", Entry::kDescriptor});
+  entries.push_back({"[Content_Types].xml", kOpenXml});
+  const auto io = oxu::MakeObject<DamagedIO>(Zip(entries));
+  EXPECT_EQ(AskStream(ZipAgent, *io).verdicts(), (std::vector<Verdict>{{OfficeOpenxml, 100}}));
+}
+
 // Wherever its directory leads: to headers far apart, or from the last to the first of some whose
 // sizes stand behind all of them.
 TEST(ZipAgent, ReadsAnArchiveOnceOrTwice) {
