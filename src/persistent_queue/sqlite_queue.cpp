@@ -31,6 +31,9 @@ void CreateQueueTable(SqliteConnection& db, const QueueName& name) {
                                   "UPDATE \"first unread\" SET id = min(id, new.rowid)" + of_queue);
   // Former versions made it, and each Push paid for it.
   db.Execute("DROP INDEX IF EXISTS \"" + name.text() + ".unread\"");
+  // Never has an entry. A VACUUM gives the rows of a table without any index new ids.
+  db.Execute("CREATE INDEX IF NOT EXISTS \"" + name.text() + ".ids\" ON " + table +
+             " (isRead) WHERE 0");
 }
 
 SqliteQueue::SqliteQueue(IServiceLocator* locator, ObjectPtr<IQueueFactory> factory,
@@ -55,9 +58,13 @@ Statement SqliteQueue::Prepare(Query query) {
   constexpr const char* kUpdateFailed = "Failed to prepare UPDATE statement";
   const std::string table = name_->table();
   const std::string of_queue = " WHERE queueName = " + name_->literal();
+  // Above all ids so far. A large message would otherwise be written twice, see ".pushed".
+  const std::string next_id = "(SELECT max(id, ifnull((SELECT max(rowid) FROM " + table +
+                              "), 0)) + 1 FROM \"last ids\"" + of_queue + ")";
   // In the order of Query.
   const std::pair<std::string, const char*> queries[kQueryCount] = {
-      {"INSERT INTO " + table + " (isRead, data) VALUES(0, ?)",
+      {"INSERT INTO " + table + " (rowid, isRead, data) VALUES(CASE WHEN length(?1) > 4096 THEN " +
+           next_id + " END, 0, ?1)",
        "Failed to prepare insert statement"},
       {"SELECT rowid, data FROM " + table + " WHERE isRead = 0 AND rowid >= (SELECT id FROM " +
            "\"first unread\"" + of_queue + ") ORDER BY rowid LIMIT 1",

@@ -188,6 +188,36 @@ TEST_F(PersistentQueueTest, ALateAckMeetsNoMessageOfAnOlderService) {
   EXPECT_EQ(Pop(), "three");
 }
 
+// As an administrator runs them while the service works.
+TEST_F(PersistentQueueTest, MaintenanceLeavesTheIdsAsTheyAre) {
+  ASSERT_EQ(Start(), sOk);
+  const auto producer = Producer();
+  const auto consumer = Consumer();
+  MessageId id = 0;
+  Message message;
+  for (int i = 0; i < 10; ++i) Push(producer, std::to_string(i));
+  for (int i = 0; i < 5; ++i) ASSERT_EQ(consumer->Pop(&message, &id), sOk);
+  for (MessageId handled = 1; handled < id; ++handled) ASSERT_EQ(consumer->Ack(handled), sOk);
+  EXPECT_EQ(Sql(file_, "VACUUM; REINDEX; PRAGMA wal_checkpoint(TRUNCATE); PRAGMA integrity_check;"),
+            "0|0|0\nok");
+  EXPECT_EQ(consumer->Ack(id), sOk);
+  EXPECT_EQ(Sql(file_, "select group_concat(data, '') from app_q;"), "56789");
+  EXPECT_EQ(Pop(), "5");
+}
+
+// Whether SQLite finds the id itself or, for large messages, the statement names it.
+TEST_F(PersistentQueueTest, GivesNoIdAgain) {
+  ASSERT_EQ(Start(), sOk);
+  MessageId last = 0;
+  for (const int size : {10'000, 1, 10'000, 10'000, 1, 1}) {
+    Push(Producer(), std::string(static_cast<std::size_t>(size), 'x'));
+    MessageId id = 0;
+    Pop(&id);
+    EXPECT_GT(id, std::exchange(last, id));
+    EXPECT_EQ(Consumer()->Ack(id), sOk);
+  }
+}
+
 TEST_F(PersistentQueueTest, TakesOnlyNamesThatAreSafeAsTables) {
   const struct {
     const char* prefix;
