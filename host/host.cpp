@@ -1,11 +1,16 @@
 #include <oxu/host/host.h>
 
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
 #include <initializer_list>
 #include <system_error>
+#include <utility>
 
 #include <openssl/crypto.h>
 
@@ -23,23 +28,61 @@ class HeapAllocator : public Implements<IAllocator> {
   void Free(void* block) override { std::free(block); }
 };
 
+constexpr char kTemporaryFolder[] = "oxu-data-";
+
+int OpenFolder(const std::filesystem::path& folder) {
+  return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+}
+
+// The temporary folders of this user's processes that were killed: nobody has them locked.
+void RemoveLeftFolders(const std::filesystem::path& all) {
+  DIR* const entries = opendir(all.c_str());
+  while (const dirent* const entry = entries ? readdir(entries) : nullptr) {
+    if (!std::string_view(entry->d_name).starts_with(kTemporaryFolder)) continue;
+    const int folder = OpenFolder(all / entry->d_name);
+    struct stat status;
+    std::error_code ignored;
+    if (fstat(folder, &status) == 0 && status.st_uid == geteuid() &&
+        flock(folder, LOCK_EX | LOCK_NB) == 0) {
+      remove_all(all / entry->d_name, ignored);
+    }
+    close(folder);
+  }
+  if (entries) closedir(entries);
+}
+
 }  // namespace
 
-Host::DataFolder::DataFolder(const std::filesystem::path& path) : temporary_(path.empty()) {
-  if (!temporary_) {
+Host::DataFolder::DataFolder(const std::filesystem::path& path) {
+  if (!path.empty()) {
     path_ = std::filesystem::absolute(path);
     MakePrivateFolder(path_);
-    CloseOldDataFolder(path_);
+    CloseOldFiles(path_);
     return;
   }
-  std::string name = std::filesystem::temp_directory_path() / "oxu-XXXXXX";
-  if (!mkdtemp(name.data())) throw std::system_error(errno, std::generic_category(), name);
-  path_ = name;
+  const std::filesystem::path all = std::filesystem::temp_directory_path();
+  RemoveLeftFolders(all);
+  do {
+    Abandon();
+    std::string name = all / (kTemporaryFolder + std::string("XXXXXX"));
+    const bool is_made = mkdtemp(name.data());
+    if (is_made) lock_ = OpenFolder(name);
+    if (lock_ < 0 && !(is_made && errno == ENOENT)) {
+      throw std::system_error(errno, std::generic_category(), name);
+    }
+    flock(lock_, LOCK_EX);
+    path_ = name;
+  } while (!exists(path_));  // another Host has taken it for one that was left
 }
 
 Host::DataFolder::~DataFolder() {
   std::error_code ignored;
-  if (temporary_) std::filesystem::remove_all(path_, ignored);
+  if (lock_ >= 0) std::filesystem::remove_all(path_, ignored);
+  Abandon();
+}
+
+void Host::DataFolder::Abandon() {
+  if (lock_ >= 0) close(std::exchange(lock_, -1));
 }
 
 Host::Host(const HostOptions& options)

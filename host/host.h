@@ -34,9 +34,8 @@ namespace oxu::host {
 struct HostOptions {
   std::filesystem::path module_path = OXU_MODULE_PATH;
   // "%Data%": where databases, caches and keys outlive the process. What lies there is only as safe
-  // as the folder; one that is missing is made for the process's user alone, and one of his that an
-  // older kit left open to everybody is closed. Empty: a temporary folder, which is removed with the
-  // Host.
+  // as the folder, which keeps its rights; one that is missing is made for the process's user alone.
+  // Empty: a temporary folder, which is removed with the Host.
   std::filesystem::path data_folder = {};
   // Both optional. The module's own tracer writes nowhere until it is given a channel.
   ObjectPtr<IAllocator> allocator = {};
@@ -94,12 +93,12 @@ class Host {
    public:
     explicit DataFolder(const std::filesystem::path& path);
     ~DataFolder();
-    void Abandon() { temporary_ = false; }
+    void Abandon();
     const std::filesystem::path& path() const { return path_; }
 
    private:
-    bool temporary_;
     std::filesystem::path path_;
+    int lock_ = -1;  // of a temporary folder: tells others that a process uses it
   };
 
   void MakeRootLocator(const HostOptions& options);

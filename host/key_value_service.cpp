@@ -88,8 +88,7 @@ result_t KeyValueService::Write(Operation operation) {
   if (result == eUnexpected || result == eUnspecified) {
     busy_until_ = Clock::now() + kPause;
   }
-  if (!storage_ && Clock::now() < busy_until_) return eUnspecified;  // nobody has looked
-  return result;
+  return storage_ ? result : eUnspecified;  // nobody has looked
 }
 
 result_t KeyValueService::GetValue(byte_range_t key, data_storage::Buffer* value) {
@@ -116,13 +115,12 @@ result_t KeyValueService::SetValue(byte_range_t key, byte_range_t value) {
 
 result_t KeyValueService::DeleteValue(byte_range_t key) {
   const std::lock_guard lock(mutex_);
-  const auto unwritten = unwritten_.find(ToText(key));
-  const bool was_unwritten = unwritten != unwritten_.end() && unwritten->second;
-  if (unwritten != unwritten_.end()) unwritten_.erase(unwritten);
+  const auto [unwritten, is_new] = unwritten_.try_emplace(ToText(key));
+  const bool was_set = unwritten->second.has_value(), was_deleted = !is_new && !was_set;
+  unwritten->second.reset();
   const result_t result = Write([&](auto& storage) { return storage.Delete(key); });
-  if (Succeeded(result)) return result;
-  if (result != eNotFound) unwritten_[ToText(key)] = std::nullopt;
-  return result != eNotFound || was_unwritten ? sOk : eNotFound;
+  if (Succeeded(result) || result == eNotFound) unwritten_.erase(unwritten);
+  return was_deleted || (result == eNotFound && !was_set) ? eNotFound : sOk;
 }
 
 }  // namespace oxu::host

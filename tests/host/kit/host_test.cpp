@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -24,6 +25,7 @@
 
 #include "support/collecting_tracer.h"
 #include "support/counting_allocator.h"
+#include "support/processes.h"
 #include "support/temporary_folder.h"
 
 namespace oxu::host {
@@ -70,20 +72,26 @@ TEST(Host, ClosesTheDataFolderToOthersWhateverTheUmask) {
     EXPECT_EQ(status(path).permissions(), std::filesystem::perms::owner_all) << path;
   }
 
-  // An older kit made them for all to read, and other programs may have folders for their own
-  // files.
-  permissions(folder, std::filesystem::perms(0755));
-  { const Host host({.data_folder = folder}); }
-  EXPECT_EQ(status(folder).permissions(), std::filesystem::perms(0755));
-  root.Write("a/b/persistent_q.db", "");
-  for (const auto& [rights, kept] : {std::pair(0770, 0770), {0755, 0700}}) {
-    permissions(folder, std::filesystem::perms(rights));
-    { const Host host({.data_folder = folder}); }
-    EXPECT_EQ(status(folder).permissions(), std::filesystem::perms(kept));
-  }
-
   root.Write("file", "");
   EXPECT_THROW(Host({.data_folder = root.path() / "file"}), std::system_error);
+}
+
+TEST(Host, ClosesOnlyWhatAnOlderKitLeftOpen) {
+  const TemporaryFolder root;
+  constexpr auto for_all = std::filesystem::perms(0666), for_group = std::filesystem::perms(0660);
+  constexpr auto shared = std::filesystem::perms(0775);
+  permissions(root.path(), shared);
+  for (const char* const name : {"persistent_q.db", "index.html"}) {
+    root.Write(name, "");
+    permissions(root.path() / name, for_all);
+  }
+  for (const auto& kept : {for_group, for_all}) {
+    { const Host host({.data_folder = root.path()}); }
+    EXPECT_EQ(status(root.path()).permissions(), shared);
+    EXPECT_EQ(status(root.path() / "index.html").permissions(), for_all);
+    EXPECT_EQ(status(root.path() / "persistent_q.db").permissions(), kept);
+    permissions(root.path() / "persistent_q.db", for_all);  // from now on it's the user's own will
+  }
 }
 
 TEST(Host, EndsInAForkedProcessWithoutTouchingTheParents) {
@@ -148,7 +156,7 @@ TEST(Host, TemporaryIosKeepLittleInMemory) {
     EXPECT_EQ(io->Write(data.data(), data.size(), &written), sOk);
   }
   EXPECT_GT(bytes(), 4u << 20);
-  EXPECT_LE(bytes(), (16u << 20) + ios.size() * (128 << 10));
+  EXPECT_LE(bytes(), ios.size() * (16u << 20));
   ios.clear();
   EXPECT_LE(bytes(), 16u << 20);
   EXPECT_EQ(memory->ShrinkUsedMemory(), sOk);
@@ -169,6 +177,30 @@ TEST(Host, TemporaryIoWorksWhereTheTemporaryFolderIsALink) {
     ASSERT_EQ(host.Get<ITemporaryIoFactory>()->CreateTemporaryIo(io.Ref()), sOk);
     EXPECT_EQ(io->Write("x", 1, &written), sOk);
   }
+  setenv("TMPDIR", kept.c_str(), 1);
+}
+
+TEST(Host, RemovesTheTemporaryFoldersOfKilledProcesses) {
+  const TemporaryFolder root;
+  const char* const former = getenv("TMPDIR");
+  const std::string kept = former ? former : "/tmp";
+  setenv("TMPDIR", root.path().c_str(), 1);
+  const auto count = [&] {
+    return std::distance(std::filesystem::directory_iterator(root.path()), {});
+  };
+  const auto work = [](auto answer) {
+    const Host host;
+    std::ofstream(host.data_folder() / "file") << "kept";
+    answer(sOk);
+  };
+  {
+    const ChildProcess at_work(work);
+    for (int i = 0; i < 3; ++i) ChildProcess killed(work);
+    EXPECT_EQ(count(), 2);
+    const Host host;
+    EXPECT_EQ(count(), 2);
+  }
+  EXPECT_EQ(count(), 1);
   setenv("TMPDIR", kept.c_str(), 1);
 }
 

@@ -133,6 +133,22 @@ TEST(KeyValueService, OpensTheFileOnceThatIsPossible) {
   EXPECT_EQ(KeyValues(folder.path()).Get("b"), "2");
 }
 
+TEST(KeyValueService, AValueThatCantBeDeletedNowIsNotBackLater) {
+  const TemporaryFolder folder;
+  const auto file = folder.path() / "services.kvdb", kept = folder.path() / "kept";
+  KeyValues(folder.path()).Set("a", "1");
+  rename(file, kept);
+  create_directories(file / "in the way");
+  KeyValues values(folder.path());
+  EXPECT_EQ(values.Delete("a"), sOk);
+  EXPECT_EQ(values.Delete("a"), eNotFound);
+  remove_all(file);
+  rename(kept, file);
+  EXPECT_EQ(values.Get("a"), "");
+  EXPECT_EQ(values.Delete("a"), eNotFound);
+  EXPECT_EQ(values.Get("a"), "");
+}
+
 // A write waits for ten seconds, and so does the first use of the file.
 TEST(KeyValueService, WaitsOnceForAProcessThatLocksTheFile) {
   for (const bool is_open : {true, false}) {
