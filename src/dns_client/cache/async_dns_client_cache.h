@@ -1,4 +1,4 @@
-// A cache as the resolvers see it: in terms of their results.
+// Resolved addresses, kept for as long as their answer allows. Any thread may call any operation.
 #pragma once
 
 #include <oxu/dns_client/resolver.h>
@@ -7,6 +7,7 @@
 
 namespace dns_client {
 
+// Hosts are compared byte for byte.
 struct IAsyncDnsClientCache : oxu::Interface<0x453A7042> {
   virtual oxu::result_t ClearCache() = 0;
   virtual void AddToCache(const oxu::string_t& host, const DnsResolveResult& result) = 0;
@@ -14,7 +15,8 @@ struct IAsyncDnsClientCache : oxu::Interface<0x453A7042> {
   virtual bool GetFromCache(const oxu::string_t& host, DnsResolveResult* result) = 0;
 };
 
-// Without a locator it is always the module's own.
+// Over the host's IExternalDnsClientCache when the locator has one. Without a locator it is always
+// the module's own.
 oxu::ObjectPtr<IAsyncDnsClientCache> CreateAsyncDnsClientCache(oxu::IServiceLocator* locator,
                                                                oxu::ITracer* tracer);
 

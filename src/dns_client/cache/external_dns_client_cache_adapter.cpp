@@ -18,40 +18,31 @@ ExternalDnsClientCacheAdapter::~ExternalDnsClientCacheAdapter() {
   Trace(tracer_, kTraceDebug) << kExternalCacheTag << "~ExternalDnsClientCacheAdapter";
 }
 
-result_t ExternalDnsClientCacheAdapter::AddToCache(const string_t& host,
-                                                   const AddressTexts& addresses,
-                                                   std::uint32_t ttl) {
-  return Guarded(tracer_, "dnsclnt\t", [&] {
-    vector_t<ip_t> parsed;
-    for (const string_t& text : addresses) {
-      if (ip_t address; Succeeded(ParseIpAddress(text, address))) parsed.push_back(address);
-    }
-    const std::uint32_t ttl_ms = ttl * 1000;  // beyond 49 days it wraps, to a shorter time
+void ExternalDnsClientCacheAdapter::AddToCache(const string_t& host,
+                                               const DnsResolveResult& added) {
+  Guarded(tracer_, "dnsclnt\t", [&] {
+    const auto ttl_ms = static_cast<std::uint32_t>(added.ttl * 1000);  // wraps, to a shorter time
     Trace(tracer_, kTraceDebug) << kExternalCacheTag << "->AddToCache " << host << " "
-                                << addresses.size() << " ips with ttl " << ttl_ms;
-    const result_t result = external_->AddToCache(host, parsed, ttl_ms);
+                                << added.addresses.size() << " ips with ttl " << ttl_ms;
+    const result_t result = external_->AddToCache(host, added.addresses, ttl_ms);
     Trace(tracer_, kTraceDebug) << kExternalCacheTag << "AddToCache returned "
                                 << ResultCodeWithText{result};
-    return result;
   });
 }
 
-result_t ExternalDnsClientCacheAdapter::GetFromCache(const string_t& host, AddressTexts* addresses,
-                                                     std::uint64_t* remaining) {
-  return Guarded(tracer_, "dnsclnt\t", [&] {
+bool ExternalDnsClientCacheAdapter::GetFromCache(const string_t& host, DnsResolveResult* found) {
+  return Succeeded(Guarded(tracer_, "dnsclnt\t", [&] {
     Trace(tracer_, kTraceDebug) << kExternalCacheTag << "->GetFromCache " << host;
-    vector_t<ip_t> found;
+    vector_t<ip_t> addresses;
     std::uint32_t ttl_ms = 0;
-    const result_t result = external_->GetFromCache(host, &found, &ttl_ms);
+    const result_t result = external_->GetFromCache(host, &addresses, &ttl_ms);
     Trace(tracer_, kTraceDebug) << kExternalCacheTag << "GetFromCache returned "
-                                << ResultCodeWithText{result} << " " << found.size()
+                                << ResultCodeWithText{result} << " " << addresses.size()
                                 << " ips with ttl " << ttl_ms;
-    if (result == sOk) {
-      *addresses = ToString(found);
-      *remaining = ttl_ms / 1000;
-    }
+    if (Succeeded(result)) *found = {};
+    if (result == sOk) *found = {std::move(addresses), ttl_ms / 1000};
     return result;
-  });
+  }));
 }
 
 result_t ExternalDnsClientCacheAdapter::ClearCache() {

@@ -1,22 +1,20 @@
-// The host's cache in the place of the module's own. Its results are passed on as they are.
+// The host's cache in the place of the module's own.
 #pragma once
 
-#include "dns_client/cache/dns_client_cache.h"
+#include "dns_client/cache/async_dns_client_cache.h"
+#include "oxu/runtime/object/object.h"
 
 namespace dns_client {
 
-class ExternalDnsClientCacheAdapter : public oxu::Implements<IDnsClientCache> {
+class ExternalDnsClientCacheAdapter : public oxu::Implements<IAsyncDnsClientCache> {
  public:
   ExternalDnsClientCacheAdapter(oxu::ITracer* tracer,
                                 oxu::ObjectPtr<IExternalDnsClientCache> external);
   ~ExternalDnsClientCacheAdapter();
 
-  // Leaves out the texts that are no addresses.
-  oxu::result_t AddToCache(const oxu::string_t& host, const AddressTexts& addresses,
-                           std::uint32_t ttl) override;
-  oxu::result_t GetFromCache(const oxu::string_t& host, AddressTexts* addresses,
-                             std::uint64_t* remaining) override;
   oxu::result_t ClearCache() override;
+  void AddToCache(const oxu::string_t& host, const DnsResolveResult& result) override;
+  bool GetFromCache(const oxu::string_t& host, DnsResolveResult* result) override;
 
  private:
   const oxu::ObjectPtr<oxu::ITracer> tracer_;

@@ -1,6 +1,6 @@
 #include "dns_client/doh/sync_doh_resolver.h"
 
-#include "dns_client/system/address_list.h"
+#include "dns_client/messages/address_list.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/task.h"
 

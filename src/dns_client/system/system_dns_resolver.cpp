@@ -5,7 +5,7 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/udp.hpp>
 
-#include "dns_client/system/address_list.h"
+#include "dns_client/messages/address_list.h"
 #include "dns_client/system/lookup_threads.h"
 #include "dns_client/system/resolve_limit.h"
 #include "network_services/socket/boost_error.h"

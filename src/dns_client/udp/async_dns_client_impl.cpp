@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "dns_client/system/address_list.h"
+#include "dns_client/messages/address_list.h"
 #include "dns_client/system/resolve_limit.h"
 #include "dns_client/udp/dns_resolve_request.h"
 #include "oxu/runtime/trace/boundary.h"

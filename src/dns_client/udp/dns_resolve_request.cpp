@@ -33,7 +33,8 @@ struct DnsResolveRequest::Server {
   bool IsPending() const { return std::ranges::any_of(queries, &SingleDnsResolve::is_pending); }
   bool IsHeard() const { return std::ranges::any_of(queries, &SingleDnsResolve::is_heard); }
   bool IsSilent() const {
-    return IsPending() && periods >= (IsHeard() ? kLatePeriods : kSilentPeriods);
+    const bool has_begun = queries[0]->answer() || queries[1]->answer();
+    return IsPending() && periods >= (has_begun ? kLatePeriods : kSilentPeriods);
   }
   bool HasFailed() const { return !IsPending() && !HasAnswered(); }
   bool HasAddresses() const {
@@ -116,6 +117,10 @@ bool DnsResolveRequest::AskNextServer() {
             if (is_heard) context_->order.OnHeard(address);
             news_.RequestStop();
           });
+      if (context_->callback) {
+        Trace(context_->tracer, kTraceDebug)
+            << "SingleDnsResolve " << query.get() << " socket callback was called";
+      }
       socket->Add(query);
       server->queries[static_cast<int>(question->type)] = query;
     }

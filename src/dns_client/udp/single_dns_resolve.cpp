@@ -1,6 +1,6 @@
 #include "dns_client/udp/single_dns_resolve.h"
 
-#include "dns_client/system/address_list.h"
+#include "dns_client/messages/address_list.h"
 #include "network_services/socket/boost_error.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "platform/memory/random.h"

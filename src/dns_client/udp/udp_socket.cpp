@@ -15,7 +15,8 @@ namespace dns_client {
 using namespace oxu;
 using boost::asio::ip::udp;
 
-UdpSocket::UdpSocket(IIoContextProvider& io, const ip_endpoint_t& server)
+UdpSocket::UdpSocket(IIoContextProvider& io, const ip_endpoint_t& server,
+                     IDnsSocketCallback* callback)
     : server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
   int descriptor = -1;
   const platform::Error failure = platform::OpenDatagramSocket(&descriptor);
@@ -28,18 +29,10 @@ UdpSocket::UdpSocket(IIoContextProvider& io, const ip_endpoint_t& server)
     socket_->non_blocking(true, error);
   }
   if (error) throw network_services::BoostErrorCodeException(error, "");
-}
 
-std::shared_ptr<UdpSocket> UdpSocket::Open(IIoContextProvider& io, const ip_endpoint_t& server,
-                                           IDnsSocketCallback* callback) {
-  const auto opened = std::make_shared<UdpSocket>(io, server);
-  if (callback) {
-    const DnsSocketInfo info{.socket = opened->socket_->native_handle()};
-    const result_t verdict = callback->OnSocketCreated(&info);
-    if (Failed(verdict)) ThrowCheckResultFailed(verdict);
-  }
-  Read(opened, opened->socket_);
-  return opened;
+  const DnsSocketInfo info{.socket = socket_->native_handle()};
+  const result_t verdict = callback ? callback->OnSocketCreated(&info) : sOk;
+  if (Failed(verdict)) ThrowCheckResultFailed(verdict);
 }
 
 UdpSocket::~UdpSocket() {
@@ -47,7 +40,6 @@ UdpSocket::~UdpSocket() {
   socket_->close(ignored);
 }
 
-// Until nobody holds it any more.
 Branch<> UdpSocket::Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> socket) {
   std::array<std::uint8_t, kMaxDatagramSize> bytes;
   const boost::asio::mutable_buffer buffer(bytes.data(), bytes.size());
@@ -99,8 +91,10 @@ std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server,
   }
   if (same.size() <= platform::MostDescriptors() / 8) {
     try {
-      same.push_back(UdpSocket::Open(*io_, server, callback));
-      open_.push_back(same.back());
+      const auto opened = std::make_shared<UdpSocket>(*io_, server, callback);
+      open_.push_back(opened);
+      UdpSocket::Read(opened, opened->socket_);
+      return opened;
     } catch (...) {
       if (same.empty() || ResultOf(std::current_exception()) != eInsufficientResources) throw;
     }

@@ -30,10 +30,8 @@ class UdpSocket {
 
   // Raises eInsufficientResources when the process has no free descriptor, and what the callback,
   // which may be null, has against the socket.
-  static std::shared_ptr<UdpSocket> Open(oxu::IIoContextProvider& io,
-                                         const oxu::ip_endpoint_t& server,
-                                         IDnsSocketCallback* callback);
-  UdpSocket(oxu::IIoContextProvider& io, const oxu::ip_endpoint_t& server);
+  UdpSocket(oxu::IIoContextProvider& io, const oxu::ip_endpoint_t& server,
+            IDnsSocketCallback* callback);
   ~UdpSocket();
 
   const oxu::ip_endpoint_t& server() const { return server_; }
@@ -48,8 +46,10 @@ class UdpSocket {
   void Send(std::span<const std::uint8_t> bytes);
 
  private:
+  friend class UdpSockets;
   using Socket = boost::asio::ip::udp::socket;
 
+  // Until nobody holds it any more.
   static oxu::Branch<> Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> socket);
   boost::system::error_code Write(std::span<const std::uint8_t> bytes);
 
@@ -65,7 +65,7 @@ class UdpSockets {
  public:
   explicit UdpSockets(std::shared_ptr<oxu::IIoContextProvider> io) : io_(std::move(io)) {}
 
-  // Raises what UdpSocket::Open does.
+  // Raises what the socket's constructor does.
   std::shared_ptr<UdpSocket> Get(const oxu::ip_endpoint_t& server, IDnsSocketCallback* callback);
 
  private:

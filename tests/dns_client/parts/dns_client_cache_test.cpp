@@ -4,7 +4,6 @@
 
 #include <gmock/gmock.h>
 
-#include "dns_client/cache/async_dns_client_cache.h"
 #include "support/test_services.h"
 
 namespace dns_client {
@@ -16,50 +15,49 @@ using testing::ElementsAre;
 
 class DnsClientCacheTest : public testing::Test {
  protected:
-  result_t Get(string_view_t host) {
-    return cache_->GetFromCache(string_t(host), &addresses_, &remaining_);
+  bool Get(string_view_t host) { return cache_->GetFromCache(string_t(host), &found_); }
+  void Add(string_view_t host, const char* address = "192.0.2.1", std::uint64_t ttl = 300) {
+    cache_->AddToCache(string_t(host), {{ParseIpAddressOrThrow(address)}, ttl});
   }
-  void Add(string_view_t host) { cache_->AddToCache(string_t(host), {"192.0.2.1"}, 300); }
 
   DnsClientCache::Time now_;
   const ObjectPtr<DnsClientCache> cache_ =
       MakeObject<DnsClientCache>(nullptr, [this] { return now_; });
-  AddressTexts addresses_;
-  std::uint64_t remaining_ = 0;
+  DnsResolveResult found_;
 };
 
 TEST_F(DnsClientCacheTest, KeepsTheFirstAnswerUntilItExpires) {
   Add("a.test");
-  EXPECT_EQ(cache_->AddToCache("a.test", {"192.0.2.2"}, 900), sOk);
+  Add("a.test", "192.0.2.2", 900);
   now_ += 299900ms;
-  ASSERT_EQ(Get("a.test"), sOk);
-  EXPECT_THAT(addresses_, ElementsAre("192.0.2.1"));
-  EXPECT_EQ(remaining_, 1u);
-  EXPECT_EQ(Get("A.test"), eNotFound);
+  ASSERT_TRUE(Get("a.test"));
+  EXPECT_THAT(ToString(found_.addresses), ElementsAre("192.0.2.1"));
+  EXPECT_EQ(found_.ttl, 1u);
+  EXPECT_FALSE(Get("A.test"));
 
   now_ += 100ms;
-  EXPECT_EQ(Get("a.test"), eNotFound);
+  EXPECT_FALSE(Get("a.test"));
   Add("a.test");
-  EXPECT_EQ(Get("a.test"), sOk);
+  EXPECT_TRUE(Get("a.test"));
   cache_->ClearCache();
-  EXPECT_EQ(Get("a.test"), eNotFound);
+  EXPECT_FALSE(Get("a.test"));
 }
 
 TEST_F(DnsClientCacheTest, KeepsNeitherAddressesNorAnswersWithoutATimeToLive) {
-  EXPECT_EQ(cache_->AddToCache("192.0.2.1", {"192.0.2.1"}, 300), sFalse);
-  EXPECT_EQ(Get("192.0.2.1"), eNotFound);
-  EXPECT_EQ(cache_->AddToCache("a.test", {"192.0.2.1"}, 0), sOk);
-  EXPECT_EQ(Get("a.test"), eNotFound);
+  Add("192.0.2.1");
+  EXPECT_FALSE(Get("192.0.2.1"));
+  Add("a.test", "192.0.2.1", 0);
+  EXPECT_FALSE(Get("a.test"));
 }
 
 TEST_F(DnsClientCacheTest, PushesTheLeastRecentlyUsedOut) {
   const auto host = [](int number) { return "host" + std::to_string(number); };
   for (int number = 0; number < 501; ++number) Add(host(number));
-  ASSERT_EQ(Get(host(0)), sOk);
+  ASSERT_TRUE(Get(host(0)));
   Add(host(1));  // is no use of it
   Add("one more");
   for (int number = 0; number < 501; ++number) {
-    EXPECT_EQ(Get(host(number)), number == 1 ? eNotFound : sOk) << number;
+    EXPECT_EQ(Get(host(number)), number != 1) << number;
   }
 }
 
@@ -86,11 +84,11 @@ TEST(ExternalDnsClientCache, TakesThePlaceOfOurOwn) {
   const auto hosts = MakeObject<HostCache>();
   services.locator->Set<IExternalDnsClientCache>(hosts);
 
-  CreateDnsClientCache(nullptr, services.locator.get())->AddToCache("a", {"x", "::1"}, 300);
+  const auto cache = CreateAsyncDnsClientCache(services.locator.get(), nullptr);
+  cache->AddToCache("a", {{ParseIpAddressOrThrow("::1")}, 300});
   EXPECT_THAT(ToString(hosts->addresses), ElementsAre("::1"));
   EXPECT_EQ(hosts->ttl_ms, 300'000u);
 
-  const auto cache = CreateAsyncDnsClientCache(services.locator.get(), nullptr);
   DnsResolveResult result;
   hosts->ttl_ms = 1500;
   ASSERT_TRUE(cache->GetFromCache("a", &result));
