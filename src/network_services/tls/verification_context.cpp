@@ -159,7 +159,8 @@ SSL_CTX* TlsVerificationContext::SetupSsl(std::uint16_t port, SSL* connection,
     // Under one clock a certificate may be valid that isn't under the other.
     const std::string digest = MakePolicyDigest(policy_) + (trusted_time_ ? "t" : "");
     connection_->sessions
-        .emplace(tracer_, policy_.session_cache.get(), host, port, digest, check_revocation)
+        .emplace(tracer_, policy_.session_cache.get(), host, port, digest, check_revocation,
+                 trusted_time_.value_or(oxu::datetime::Current()))
         .SslInitFunction(connection, Connection::NewSessionCallback);
   }
   if (!policy_.custom_sni.empty()) {

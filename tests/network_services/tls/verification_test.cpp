@@ -533,6 +533,26 @@ TEST_F(VerificationTest, StoresASessionOnlyAfterItsRevocationCheck) {
   EXPECT_FALSE(client.tls->BeginRevocationCheck());
 }
 
+// Also after the machine has slept.
+TEST_F(VerificationTest, ResumesNoSessionWhoseRevocationCheckIsDueAgain) {
+  const SslContextPtr server = MakeServer(ca_.Issue());
+  const auto time = oxu::MakeObject<FixedTime>();
+  time->time = oxu::datetime::Current();
+  const auto resumes = [&] {
+    Client client(tracer_, TrustingRoot({.config = {.checkCertificateRevocation = true}}),
+                  "localhost", time.get());
+    EXPECT_TRUE(client.Handshake(server));
+    client.tls->EndRevocationCheck(0, 60'000);
+    client.ReadAnswer();
+    return client.IsResumed();
+  };
+  EXPECT_FALSE(resumes());
+  time->time.ticks += 59 * oxu::datetime::kSecond;
+  EXPECT_TRUE(resumes());
+  time->time.ticks += oxu::datetime::kSecond;
+  EXPECT_FALSE(resumes());
+}
+
 TEST_F(VerificationTest, TheRevocationCheckGetsTheIssuerThatOnlyTheTrustServiceKnows) {
   Client client(tracer_, TrustingService(root_, {.config = {.checkCertificateRevocation = true}}));
   ASSERT_TRUE(client.Handshake(MakeServer(ca_.Issue())));

@@ -1,6 +1,7 @@
 #include "network_services/tls/session/session_reuse.h"
 
 #include <algorithm>
+#include <cstring>
 #include <ios>
 #include <limits>
 
@@ -44,13 +45,15 @@ oxu::duration_t LifetimeOf(const SSL_SESSION* session) {
 
 SslSessionReuse::SslSessionReuse(oxu::TracerRef tracer, ISslSessionCache* cache,
                                  oxu::string_view_t host, std::uint16_t port,
-                                 oxu::string_view_t policy_digest, bool hold_back)
+                                 oxu::string_view_t policy_digest, bool hold_back,
+                                 oxu::datetime_t time)
     : tracer_(tracer.get()),
       cache_(cache),
       host_(host.begin(), host.end()),
       port_(port),
-      key_(host_ + "#" + std::string(policy_digest.begin(), policy_digest.end())) {
-  if (!hold_back) end_ = Clock::time_point::max();
+      key_(host_ + "#" + std::string(policy_digest.begin(), policy_digest.end())),
+      time_(time) {
+  if (!hold_back) fresh_until_ = oxu::datetime_t::Invalid();
 }
 
 void SslSessionReuse::SslInitFunction(SSL* connection, NewSessionCallback callback) noexcept {
@@ -63,19 +66,26 @@ void SslSessionReuse::SslInitFunction(SSL* connection, NewSessionCallback callba
     SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_CLIENT);
     SSL_CTX_sess_set_new_cb(context, callback);
 
-    oxu::bytes_t der;
-    if (const oxu::result_t result = cache_->GetSession(key_, port_, &der); result != oxu::sOk) {
+    oxu::bytes_t stored;
+    if (const oxu::result_t result = cache_->GetSession(key_, port_, &stored); result != oxu::sOk) {
       Trace(tracer_, kTraceDebug) << "GetSession returned " << oxu::ResultCodeWithText{result};
       return;
     }
-    Trace(tracer_, kTraceDebug) << "GetSession found session: " << der.size();
+    Trace(tracer_, kTraceDebug) << "GetSession found session: " << stored.size();
     const oxu::openssl::ErrorScope errors;
-    const std::uint8_t* bytes = der.data();
+    const std::uint8_t* bytes = stored.data();
     const oxu::openssl::SslSessionPtr session(
-        d2i_SSL_SESSION(nullptr, &bytes, static_cast<long>(der.size())));
-    if (!der.empty()) explicit_bzero(der.data(), der.size());
-    if (!session) {
+        d2i_SSL_SESSION(nullptr, &bytes, static_cast<long>(stored.size())));
+    oxu::datetime_t fresh_until;
+    const bool has_end = session && stored.data() + stored.size() == bytes + sizeof fresh_until;
+    if (has_end) std::memcpy(&fresh_until, bytes, sizeof fresh_until);
+    if (!stored.empty()) explicit_bzero(stored.data(), stored.size());
+    if (!has_end) {
       Trace(tracer_, oxu::kTraceError) << "d2i_SSL_SESSION failed";
+      return;
+    }
+    if (time_ >= fresh_until) {
+      Trace(tracer_, kTraceInfo) << "The session rests on revocation data that is due";
       return;
     }
     const int result = SSL_set_session(connection, session.get());
@@ -88,13 +98,13 @@ void SslSessionReuse::OnNewSslSession(SSL_SESSION* session) noexcept {
     Trace(tracer_, kTraceInfo) << "OnNewSslSession";
     const int size = i2d_SSL_SESSION(session, nullptr);
     if (size < 1) return;
-    HeldSession fresh{oxu::secure_bytes_t(size), LifetimeOf(session)};
-    std::uint8_t* out = fresh.der.data();
+    HeldSession fresh{oxu::secure_bytes_t(size + sizeof time_), LifetimeOf(session)};
+    std::uint8_t* out = fresh.bytes.data();
     if (i2d_SSL_SESSION(session, &out) != size) return;
     Trace(tracer_, kTraceDebug) << " Store ssl session for " << host_ << ": " << port_ << ": "
                                 << size << SessionFacts{session};
     held_ = std::move(fresh);
-    if (!end_) {
+    if (!fresh_until_) {
       Trace(tracer_, kTraceDebug) << " Delaying ssl session save untill revocation checks";
     } else {
       StoreHeldSession();
@@ -103,20 +113,19 @@ void SslSessionReuse::OnNewSslSession(SSL_SESSION* session) noexcept {
 }
 
 void SslSessionReuse::Confirm(oxu::duration_t fresh_for) noexcept {
-  end_ = Clock::now() + std::chrono::milliseconds(fresh_for);
+  if (fresh_for == 0) return;
+  fresh_until_ = fresh_for == std::numeric_limits<oxu::duration_t>::max()
+                     ? oxu::datetime_t::Invalid()
+                     : oxu::datetime_t{time_.ticks + fresh_for * oxu::datetime::kMillisecond};
   oxu::Guarded(tracer_, "StoreSession", [&] { StoreHeldSession(); });
 }
 
 void SslSessionReuse::StoreHeldSession() {
   if (!held_ || !cache_) return;
-  const HeldSession session = *std::exchange(held_, std::nullopt);
-  const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(*end_ - Clock::now());
-  if (left.count() <= 0) return;
-  // A server that names no lifetime means the longest.
-  constexpr std::int64_t kLongest = std::numeric_limits<oxu::duration_t>::max();
-  const auto lifetime = static_cast<oxu::duration_t>(
-      std::min<std::int64_t>(session.lifetime == 0 ? kLongest : session.lifetime, left.count()));
-  if (oxu::Succeeded(cache_->StoreSession(key_, port_, &lifetime, session.der))) {
+  HeldSession session = *std::exchange(held_, std::nullopt);
+  std::memcpy(session.bytes.data() + session.bytes.size() - sizeof *fresh_until_, &*fresh_until_,
+              sizeof *fresh_until_);
+  if (oxu::Succeeded(cache_->StoreSession(key_, port_, &session.lifetime, session.bytes))) {
     Trace(tracer_, kTraceInfo) << "Session was stored for " << host_ << " " << port_;
   }
 }

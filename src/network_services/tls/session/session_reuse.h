@@ -1,7 +1,6 @@
 // Resuming a connection's TLS session from the cache, and storing its new ones there.
 #pragma once
 
-#include <chrono>
 #include <optional>
 #include <string>
 
@@ -22,9 +21,11 @@ class SslSessionReuse {
   using NewSessionCallback = int (*)(SSL*, ssl_session_st*);
 
   // The cache may be null. A resumed handshake shows no certificate, so sessions are kept under
-  // `policy_digest` (see policy_digest.h), and with `hold_back` not before Confirm.
+  // `policy_digest` (see policy_digest.h), and with `hold_back` not before Confirm. `time` is now,
+  // by the clock that certificates are judged by.
   SslSessionReuse(oxu::TracerRef tracer, ISslSessionCache* cache, oxu::string_view_t host,
-                  std::uint16_t port, oxu::string_view_t policy_digest, bool hold_back);
+                  std::uint16_t port, oxu::string_view_t policy_digest, bool hold_back,
+                  oxu::datetime_t time);
 
   // Before the connection says hello: offers the cached session, and has OpenSSL tell `callback` of
   // new ones, which must pass them to OnNewSslSession and answer 0.
@@ -34,14 +35,13 @@ class SslSessionReuse {
   void OnNewSslSession(ssl_session_st* session) noexcept;
 
   // The revocation check has passed, or is not needed after all. Resuming a session checks nothing:
-  // so none lasts longer than the check's answers are fresh, in milliseconds from now.
+  // so none is resumed once an answer behind the check is due, which is in `fresh_for`
+  // milliseconds.
   void Confirm(oxu::duration_t fresh_for) noexcept;
 
  private:
-  using Clock = std::chrono::steady_clock;
-
   struct HeldSession {
-    oxu::secure_bytes_t der;
+    oxu::secure_bytes_t bytes;  // in DER, with room for fresh_until_ behind
     oxu::duration_t lifetime;
   };
 
@@ -52,7 +52,8 @@ class SslSessionReuse {
   const std::string host_;
   const std::uint16_t port_;
   const std::string key_;
-  std::optional<Clock::time_point> end_;  // of all sessions; none while they are held back
+  const oxu::datetime_t time_;
+  std::optional<oxu::datetime_t> fresh_until_;  // none while sessions are held back
   std::optional<HeldSession> held_;
 };
 
