@@ -331,6 +331,59 @@ TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
   WaitFor([] { return host::Module().CanUnload(); });
 }
 
+TEST_P(RevocationChecker, RefusesARevokedServerToAllWhoComeWhileTheNewsIsFetched) {
+  for (const bool list : {true, false}) {
+    std::promise<void> all_wait;
+    std::string reply;
+    ScriptedServer source([&, waiting = all_wait.get_future().share()](auto& peer) {
+      for (int request = 0; peer.ReadRequest(); ++request) {
+        if (source.Requests().size() > 1) waiting.wait();
+        peer.Send(reply);
+      }
+    });
+    const TestCertificate leaf = list ? Issue({}, {source.Url("/crl")}) : Issue({source.Url("/o")});
+    reply = list ? CrlReply(MakeCrl(issuer_)) : OcspReply(MakeOcspAnswer(leaf));
+    ASSERT_EQ(Check(leaf), kGood);
+    reply = list ? CrlReply(MakeCrl(issuer_, {.revoked = {leaf}}))
+                 : OcspReply(MakeOcspAnswer(leaf, {.status = kSaysRevoked}));
+    const auto checker = MakeChecker();
+    std::vector<ObjectPtr<CheckOutcome>> outcomes;
+    for (int index = 0; index < 6; ++index) {
+      outcomes.push_back(MakeObject<CheckOutcome>());
+      Start(*checker, leaf, outcomes.back().get(), {.time = 13h});
+    }
+    source.Requests(2);
+    all_wait.set_value();
+    for (const auto& outcome : outcomes) EXPECT_EQ(outcome->Wait(), kRevoked);
+    EXPECT_EQ(source.Requests().size(), 2u);
+  }
+}
+
+// The next one is there when the former ends, or a moment later.
+TEST_P(RevocationChecker, AsksForTheNextAnswerAsSoonAsTheFormerHasEnded) {
+  const TestCertificate by_list = Issue({}, {"/crl"}), by_ocsp = Issue({"/o"});
+  const auto publish = [&](std::chrono::seconds from) {
+    Reply("/crl", CrlReply(MakeCrl(issuer_, {.this_update = from, .next_update = from + 1min})));
+    Reply("/o",
+          OcspReply(MakeOcspAnswer(by_ocsp, {.this_update = from, .next_update = from + 1min})));
+  };
+  for (const std::chrono::seconds minute : {0min, 1min, 2min}) {
+    publish(minute);
+    for (const std::chrono::seconds second : {1s, 40s, 59s}) {
+      EXPECT_EQ(Check(by_list, {.time = minute + second}), kGood);
+      EXPECT_EQ(Check(by_ocsp, {.time = minute + second}), kGood);
+    }
+    EXPECT_EQ(Asked(), "/crl/o");
+  }
+
+  const std::string ended = CrlReply(MakeCrl(issuer_, {.next_update = 3min}));
+  const std::string next = CrlReply(MakeCrl(issuer_, {.this_update = 3min}));
+  std::atomic<int> requests = 0;
+  ScriptedServer late(AnswerRequests([&](const auto&) { return requests++ ? next : ended; }));
+  EXPECT_EQ(Check(Issue({}, {late.Url("/crl")}), {.time = 3min + 1s}), kGood);
+  EXPECT_EQ(requests, 2);
+}
+
 TEST_P(RevocationChecker, TellsAllThatWaitForAListWhyItDidNotCome) {
   struct NoNetwork : Implements<INetworkStatus> {
     result_t GetNetworkStatus(NetworkStatus* status) override { return *status = {}, sOk; }
