@@ -1,9 +1,11 @@
 #include <oxu/host/private_folder.h>
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <string>
 #include <system_error>
 
 namespace oxu::host {
@@ -11,18 +13,27 @@ namespace oxu::host {
 void MakePrivateFolder(const std::filesystem::path& folder) {
   if (is_directory(folder)) return;
   if (folder.has_relative_path()) MakePrivateFolder(folder.parent_path());
-  if (mkdir(folder.c_str(), S_IRWXU) != 0 && !is_directory(folder)) {
-    throw std::system_error(errno, std::generic_category(), folder);
-  }
+  if (mkdir(folder.c_str(), S_IRWXU) == 0) return;
+  const int failure = errno;
+  if (!is_directory(folder)) throw std::system_error(failure, std::generic_category(), folder);
 }
 
-void CloseOldDataFolder(const std::filesystem::path& folder) {
-  struct stat status;
-  if (stat(folder.c_str(), &status) != 0 || status.st_uid != geteuid()) return;
-  const bool is_for_all = status.st_mode & S_ISVTX || equivalent(folder, "/");  // such as /tmp
-  if (is_for_all || (status.st_mode & S_IRWXO) == 0) return;
-  for (const char* const own : {"persistent_q.db", "persistent.xml", "services.kvdb"}) {
-    if (exists(folder / own)) chmod(folder.c_str(), S_IRWXU);
+void CloseOldFiles(const std::filesystem::path& data_folder) {
+  namespace fs = std::filesystem;
+  const std::string done = "user.oxu.closed." + std::to_string(geteuid());
+  if (setxattr(data_folder.c_str(), done.c_str(), "", 0, XATTR_CREATE) != 0 && errno == EEXIST) {
+    return;
+  }
+  for (const std::string name : {"persistent_q.db", "persistent.xml", "services.kvdb"}) {
+    for (const char* const part : {"", "-wal", "-shm", ".bak"}) {
+      const fs::path file = data_folder / (name + part);
+      struct stat status;
+      std::error_code ignored;
+      if (lstat(file.c_str(), &status) == 0 && status.st_uid == geteuid()) {
+        permissions(file, fs::perms::others_all, fs::perm_options::remove | fs::perm_options::nofollow,
+                    ignored);
+      }
+    }
   }
 }
 

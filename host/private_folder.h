@@ -9,9 +9,9 @@ namespace oxu::host {
 // umask says; one that exists keeps its rights.
 void MakePrivateFolder(const std::filesystem::path& folder);
 
-// Closes a folder of the process's user that an older kit has left its files in, open to everybody.
-// One that is open to a group alone is meant to be: processes of several users may share it.
-void CloseOldDataFolder(const std::filesystem::path& folder);
+// An older kit made its files in the data folder for everybody to read. Those of the process's user
+// are closed to others, once; the folder, its group and all else that is in it keep their rights.
+void CloseOldFiles(const std::filesystem::path& data_folder);
 
 bool IsPrivateFolder(const std::filesystem::path& folder);
 
