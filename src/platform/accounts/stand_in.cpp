@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "platform/errors/native_error.h"
+#include "platform/threads/thread.h"
 
 namespace oxu::platform {
 namespace {
@@ -30,14 +31,18 @@ int RunInStandIn(void (*work)(void*), void* argument) {
     return 0;
   };
   Work given{work, argument};
-  sigset_t all, former;
-  sigfillset(&all);
-  pthread_sigmask(SIG_SETMASK, &all, &former);  // the host's handlers are not for that child
-  const pid_t child =
-      clone(run, stack.get() + kStackSize, CLONE_VM | CLONE_VFORK | CLONE_FILES, &given);
-  const int failure = child < 0 ? errno : 0;
-  pthread_sigmask(SIG_SETMASK, &former, nullptr);
-  if (child >= 0) RetryInterrupted([&] { return waitpid(child, nullptr, __WALL); });
+  // The thread that has the child can take no signals until it ends, but its caller can. The child
+  // doesn't either: the host's handlers are not for it.
+  int failure = 0;
+  Thread parent;
+  const Error error = parent.Start([&] {
+    const pid_t child =
+        clone(run, stack.get() + kStackSize, CLONE_VM | CLONE_VFORK | CLONE_FILES, &given);
+    if (child < 0) failure = errno;
+    if (child >= 0) RetryInterrupted([&] { return waitpid(child, nullptr, __WALL); });
+  });
+  if (error) return EAGAIN;
+  parent.Join();
   return failure;
 }
 
