@@ -121,6 +121,11 @@ std::uintmax_t NewFile::Keep() {
   return size;
 }
 
-CaFile::CaFile(const std::filesystem::path& path) : pem_(ReadWhole(path)) {}
+CaFile::CaFile(const std::filesystem::path& path) : pem_(ReadWhole(path)) {
+  const std::string_view text(reinterpret_cast<const char*>(pem_.data()), pem_.size());
+  if (text.find("CERTIFICATE-----") == text.npos) {
+    throw std::runtime_error("no certificates in " + path.string());
+  }
+}
 
 }  // namespace oxu::host

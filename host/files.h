@@ -37,16 +37,18 @@ class NewFile {
   ObjectPtr<IIO> io_;
 };
 
-// The certificates of a PEM file, for HttpClientConfig::caCertificates.
+// The certificates of a PEM file, for HttpClientConfig::caCertificates. It must last until the
+// client is made.
 class CaFile {
  public:
   explicit CaFile(const std::filesystem::path& path);
   CaFile(const CaFile&) = delete;
   CaFile& operator=(const CaFile&) = delete;
 
-  range_t<const network_services::CertificateBlob*> certificates() const {
+  range_t<const network_services::CertificateBlob*> certificates() const& {
     return {&blob_, &blob_ + 1};
   }
+  void certificates() const&& = delete;
 
  private:
   const std::vector<std::uint8_t> pem_;

@@ -6,8 +6,11 @@
 //   server.WaitUntilClosed();                      auto io = GetInterfaceOrThrow<IRandomAccessIO>(
 //                                                      client.PeerServices().get());
 //
-// What travels is any interface that the host's IPSFactoryRegistry has a factory for; the module's
-// own are registered with the first connection. Objects with IMarshalByValue travel as copies.
+// What travels is any interface that the host's IPSFactoryRegistry has a factory for. The first
+// connection registers those of the module: files, disks, tasks, the scheduler, proxy settings,
+// network and wireless state, revocation and TLS caches, port and host scans. One of your own needs
+// an IPSFactory that is an IProxyStubCreator too, and stubs with IRopeStub (oxu/remoting/rope.h). A
+// call with any other fails with eSendFailed. Objects with IMarshalByValue travel as copies.
 //
 // The peer may call whatever it is given, and all that this leads to. Make sure who it is: by the
 // rights of the socket, or with a secure session.

@@ -26,8 +26,9 @@ inline constexpr FactoryClass CLSID_SharedFileAccessorFactory{0xCFE29D72};
 struct ISharedFileAccessor;
 
 struct ISharedFileSubscriber : Interface<IObject::Id> {
-  // On the monitor's thread, when a write of any process has ended, also a refused one. May
-  // subscribe and unsubscribe. A call that is on its way may still come after Unsubscribe.
+  // On the monitor's thread, when writes of any process have ended, also refused ones; several may
+  // be told as one. May subscribe and unsubscribe. A call that is on its way may still come after
+  // Unsubscribe.
   virtual result_t OnSharedFileChanged(ISharedFileAccessor* accessor) = 0;
 };
 

@@ -14,9 +14,9 @@
 //   eModuleNotFound   dblite.so doesn't lie beside the module
 //
 // A file has the access rights that its folder and the process's umask give it, since there may be
-// readers with fewer rights (kPersistentWal). Whoever can read it can also hold up its writers, with
-// a lock: keep what others must not touch in a folder that is closed to them. SQLite opens no path
-// that is longer than 500 bytes as UTF-8, links resolved.
+// readers with fewer rights (kPersistentWal). Whoever can read it can also hold up its writers,
+// with a lock: keep what others must not touch in a folder that is closed to them. SQLite opens no
+// path that is longer than 500 bytes as UTF-8, links resolved.
 #pragma once
 
 #include <cstdint>
@@ -47,8 +47,9 @@ using Buffer = oxu::vector_t<std::uint8_t>;
 // Names an entry for as long as it exists. Never 0.
 using EntryId = std::int64_t;
 
-// Stands before the first entry at first, and keeps its storage alive. It holds no lock between its
-// operations: entries may come and go meanwhile.
+// Goes in the order of the ids, which is that of adding. Stands before the first entry at first,
+// and keeps its storage alive. It holds no lock between its operations: entries may come and go
+// meanwhile.
 struct IKeyValueStorageEnumerator : oxu::Interface<0xB95F8112> {
   // All three: eInvalidState where there is no current entry. The first two: eNotFound when it has
   // been deleted since.
@@ -82,8 +83,8 @@ struct IKeyValueStorage : oxu::Interface<0x44722379> {
 // Every storage has it. A transaction belongs to the storage, not to a thread: whatever is done
 // with the storage meanwhile is a part of it. Transactions don't nest.
 //
-// When somebody else has changed the file since the transaction read from it, its first change fails
-// with eUnspecified: roll back and repeat the whole of it.
+// When somebody else has changed the file since the transaction read from it, its first change
+// fails with eUnspecified: roll back and repeat the whole of it.
 //
 // A full disk may undo a transaction before its end. Further changes then answer eInvalidState
 // until it has been rolled back, and committing it fails.

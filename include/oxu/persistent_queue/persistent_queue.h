@@ -1,5 +1,5 @@
-// Named queues of byte messages that outlive the process, all in "%Data%/persistent_q.db". Processes
-// with the same data folder share them.
+// Named queues of byte messages that outlive the process, all in "%Data%/persistent_q.db".
+// Processes with the same data folder share them.
 //
 //   factory->CreateProducer("app_", "events", 0, producer.Ref());
 //   producer->Push(message);
@@ -8,15 +8,16 @@
 //   while (consumer->Pop(&message, &id) == sOk) Handle(message) ? consumer->Ack(id) : ...
 //
 // A message is delivered at least once: one that was taken but not acknowledged comes again after
-// Revert, and whenever a factory is made. What an operation has done survives the end of the
-// process, however that comes, but it is not flushed against a loss of power.
+// Revert, and whenever a factory is made, in any process. What an operation has done survives the
+// end of the process, however that comes, but it is not flushed against a loss of power.
 //
 // All operations may be called from any thread. They wait up to ten seconds for a lock, and answer
 // eUnspecified for that and every other failure of the database.
 //
-// The file has the access rights that its folder and the process's umask give it. Whoever can read
-// it can also hold up its writers, with a lock; the kit keeps it in a folder of its user alone. Its
-// path may have 500 bytes, links resolved.
+// The file has the access rights that its folder and the process's umask give it, but only its
+// owner may write: a group that shares it needs a `chmod g+w`. Whoever can read it can also hold up
+// its writers, with a lock; the kit keeps it in a folder of its user alone. Its path may have 500
+// bytes, links resolved.
 #pragma once
 
 #include <cstdint>
@@ -50,7 +51,7 @@ struct IProducer : oxu::Interface<0x7C92A48C> {
 struct IAckConsumer : oxu::Interface<0x218626D5> {
   // Takes the oldest message that is not taken; sFalse when there is none.
   virtual oxu::result_t Pop(Message* message, MessageId* id) = 0;
-  // Deletes the message. Fails for an id that names none.
+  // Deletes the message. eUnspecified for an id that names none, so also when it comes too late.
   virtual oxu::result_t Ack(MessageId id) = 0;
   // The message is no longer taken.
   virtual oxu::result_t Revert(MessageId id) = 0;

@@ -25,6 +25,7 @@ struct IValueTransformator {
 // Names are read with a null buffer first: `*size` becomes their length with the terminator. A
 // second call with that much room gives the name, and its length without the terminator.
 struct IStorage : Interface<0xFCBEDE64> {
+  // Another one where there is one of that name: look with GetNode first.
   virtual result_t AddNode(const char* name, IStorage** node) = 0;
   virtual result_t RemoveNode(const char* name) = 0;  // with everything below it
   virtual result_t GetNode(std::uint32_t index, IStorage** node) = 0;
@@ -39,8 +40,9 @@ struct IStorage : Interface<0xFCBEDE64> {
   virtual result_t SetValue(const char* name, const types::variant_t* value,
                             IValueTransformator* transformator) = 0;
 
-  // The stored value is converted to the type that `*value` holds; an empty one takes what there
-  // is. eInvalidType or eUnexpected when it does not convert.
+  // The stored value is converted to the type that `*value` holds, a number that doesn't fit cut to
+  // its width; an empty one takes what there is. eInvalidType or eUnexpected when it does not
+  // convert.
   virtual result_t GetValue(std::uint32_t index, types::variant_t* value,
                             IValueTransformator* transformator) = 0;
   virtual result_t GetValue(const char* name, types::variant_t* value,

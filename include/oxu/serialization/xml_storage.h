@@ -65,7 +65,7 @@ struct XmlParseError {
 
 // Storages that are not read-only are written back to where they came from by Flush, and when their
 // last node is released after a change. A missing or empty source gives a new document with the
-// element "root"; for a read-only storage it is an error.
+// element "root", and a missing file is made at once; for a read-only storage it is eUnspecified.
 struct IXmlStorageFactory : Interface<0x570372FA> {
   // The storage is read-only.
   virtual result_t CreateFromString(const char* text, IStorage** out) = 0;

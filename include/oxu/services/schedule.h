@@ -25,7 +25,9 @@ OXU_RECORD(ScheduleConditions, 0xE3E842C7, from, duration, weekDays, monthDays, 
            scheduleTo);
 
 enum ScheduleFlags : std::uint32_t {
-  kScheduleCatchUp = 0x1,  // next times are counted from the last delivery
+  // Next times are counted from the last delivery. Without it, what fell due while the program was
+  // down is left out.
+  kScheduleCatchUp = 0x1,
   kSchedulePostponeRandomly = 0x2,
   kScheduleDisabled = 0x4,
   kScheduleDeleteWhenDone = 0x8,  // else it is disabled

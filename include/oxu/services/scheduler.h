@@ -46,7 +46,7 @@ struct IScheduler : Interface<0x1DAA4E9A> {
   virtual result_t GetReceiver(const schedule_receiver_id_t& id, IScheduleReceiver** receiver) = 0;
 
   // Sets or replaces one of the receiver's schedules. eInvalidArgument for a record that is no
-  // schedule, and for a period of 0.
+  // schedule, for a period of 0, and for week or month days without a day or with a time beyond it.
   virtual result_t SetSchedule(const schedule_receiver_id_t& receiver, std::uint32_t schedule_id,
                                const anyptr_t& schedule) = 0;
   virtual result_t RemoveSchedule(const schedule_receiver_id_t& receiver,

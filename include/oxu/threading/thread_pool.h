@@ -2,7 +2,7 @@
 //
 // A task is an object with a Run operation. A pool holds one reference to it from the moment it is
 // added until it has run or been cancelled, and runs it once on one of its threads. What Run raises
-// is caught there.
+// is caught there. A pool that is released first runs the tasks that it still has.
 //
 // Every operation may be called from any thread, and a pool may be released for the last time on
 // any. Who would wait for itself is refused with eInvalidState: a task that waits for its own end,

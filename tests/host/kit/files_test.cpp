@@ -11,6 +11,7 @@
 
 #include <oxu/host/explain.h>
 #include <oxu/key_value_storage/key_value_service.h>
+#include <oxu/network_services/http/http_errors.h>
 
 #include "support/temporary_folder.h"
 
@@ -73,6 +74,19 @@ TEST_F(FilesTest, AMissingFileIsNamed) {
     ADD_FAILURE();
   } catch (const std::exception& error) {
     EXPECT_EQ(Explain(error), path.string() + ": File not found");
+  }
+}
+
+TEST_F(FilesTest, ACaFileHasCertificates) {
+  EXPECT_THROW(CaFile(folder_.path()), std::runtime_error);
+  Save(folder_.path() / "key.pem", "-----BEGIN PRIVATE KEY-----");
+  EXPECT_THROW(CaFile(folder_.path() / "key.pem"), std::runtime_error);
+}
+
+TEST(Explain, SaysInWordsHowARequestHasFailed) {
+  for (unsigned low = 1; low <= 0x20; ++low) {
+    const auto code = static_cast<result_t>(0xA0010000u | low);
+    EXPECT_NE(Explain(code).find(' '), std::string::npos) << network_services::HttpsErrorText(code);
   }
 }
 

@@ -177,7 +177,8 @@ struct HttpClientConfig {
   std::uint32_t multiplexingSupport = 0;
   std::uint32_t serverAuthenticationStrategy = kUseCaCertificates;
   oxu::optional_t<std::uint32_t> connectionIdleTimeout;  // milliseconds; 0: no connection is kept
-  std::uint32_t maximumConnections = kNotSet;  // on libcurl, for all clients with the same number
+  // To each host, for all clients with the same number; only on libcurl.
+  std::uint32_t maximumConnections = kNotSet;
   std::uint32_t redirectProtocols = kNotSet;
   IHttpConnectionObserver* connectionObserver = nullptr;
   ICertificateHandler* certificateHandler = nullptr;

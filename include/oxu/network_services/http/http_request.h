@@ -201,7 +201,9 @@ struct IHttpRequestCallbackB : oxu::Interface<0x9BD6FDF0> {
   virtual oxu::result_t RequestCompleted(oxu::result_t result,
                                          const HttpResponseView* response) = 0;
 };
-// Form C hears every code as it is.
+// Form C hears every code as it is. Most faults of certificates, a wrong host and a revocation
+// among them, share eInvalidPeerCertificate: the certificate handler and IHttpsErrorSink tell them
+// apart.
 struct IHttpRequestCallbackC : oxu::Interface<0xECD1CD66> {
   virtual oxu::result_t RequestCompleted(oxu::result_t result,
                                          const HttpResponseView* response) = 0;

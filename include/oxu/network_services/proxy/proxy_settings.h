@@ -40,7 +40,7 @@ struct oxu::record::TypeCodeOf<network_services::Password> : TypeCodeOf<wstring_
 namespace network_services {
 
 enum ProxyAuthType : std::uint32_t {
-  kProxyAuthAny = 0,  // whatever the proxy asks for
+  kProxyAuthAny = 0,  // whatever the proxy asks for, but Digest
   kProxyAuthBasic = 1,
   kProxyAuthNtlm = 2,
   kProxyAuthNegotiate = 3,

@@ -37,7 +37,12 @@ result_t StorageSerializer::Restore(anyptr_t& value, IStorage* node, std::uint32
                                     IErrorDescription** errors) {
   StorageErrors details(errors);
   StorageReader reader(*this, node, ToWalkOptions(options), details);
-  return details.Finish(reader.RestoreObject(value, nullptr));
+  const StructureDescriptor wanted = value ? *value.descriptor() : StructureDescriptor();
+  const result_t result = reader.RestoreObject(value, nullptr);
+  if (IsAbsent(result) && details.empty()) {
+    details.Add(result, ObjectPtr<IStorage>(node), wanted, {.name = "unique_id"}, -1);
+  }
+  return details.Finish(result);
 }
 
 result_t StorageSerializer::Serialize(const AnyRecordPointer& value, IStorage* node) {

@@ -119,6 +119,8 @@ class SerializationErrors {
     });
   }
 
+  bool empty() const { return !first_; }
+
   // Gives the list to the caller when the operation failed, and answers what it answered.
   result_t Finish(result_t result) {
     if (out_ && Failed(result)) *out_ = first_.relinquish();

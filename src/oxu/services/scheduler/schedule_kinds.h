@@ -43,10 +43,4 @@ inline anyptr_t CopySchedule(const AnyRecordPointer& schedule) {
   return copy;
 }
 
-inline bool HasPeriodOfZero(const AnyRecordPointer& schedule) {
-  const auto* const seconds = schedule.get_if<SecondsSchedule>();
-  const auto* const days = schedule.get_if<DailySchedule>();
-  return (seconds && seconds->periodInSeconds == 0) || (days && days->periodInDays == 0);
-}
-
 }  // namespace oxu::scheduler

@@ -17,6 +17,17 @@ std::int64_t LocalOffsetAt(datetime_t time) {
   return WallClock::Local().At(moment) - moment;
 }
 
+// Whether a schedule that is to come again and again never can.
+bool HasNoTime(const AnyRecordPointer& schedule) {
+  const auto* const seconds = schedule.get_if<SecondsSchedule>();
+  const auto* const days = schedule.get_if<DailySchedule>();
+  const auto* const week = schedule.get_if<WeeklySchedule>();
+  const auto* const month = schedule.get_if<MonthlySchedule>();
+  return (seconds && seconds->periodInSeconds == 0) || (days && days->periodInDays == 0) ||
+         (week && (week->weekDays % 0x80 == 0 || week->timeOfDay >= kDaySeconds)) ||
+         (month && (month->monthDays % 0x80000000 == 0 || month->timeOfDay >= kDaySeconds));
+}
+
 }  // namespace
 
 ScheduleTable::ScheduleTable(ObjectPtr<ITracer> tracer, datetime_t now)
@@ -45,7 +56,7 @@ result_t ScheduleTable::Set(const ScheduleKey& key, const anyptr_t& schedule, da
   constexpr std::uint32_t kWholeDay = kDaySeconds - 1;
 
   anyptr_t own = CopySchedule(schedule);
-  if (!own || HasPeriodOfZero(own)) return eInvalidArgument;
+  if (!own || HasNoTime(own)) return eInvalidArgument;
   ScheduleConditions& conditions = BaseOf(own)->conditions;
 
   const std::lock_guard guard(mutex_);

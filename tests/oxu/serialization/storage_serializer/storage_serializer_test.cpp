@@ -299,8 +299,8 @@ TEST_F(StorageSerializerTest, RefusesMalformedInput) {
     result_t result;
     const char16_t* error = nullptr;
   } kCases[] = {
-      {"no serid", "{}", eNotFound},
-      {"no serid in XML", "<a/>", eFileNotFound},
+      {"no serid", "{}", eNotFound, u"::unique_id: Not found"},
+      {"no serid in XML", "<a/>", eFileNotFound, u"::unique_id: Value not found"},
       {"an unknown serid", R"({"unique_id":5})", eMetaInfoNotFound},
       {"no type", R"({"unique_id":0})", eMetaInfoNotFound},
       {"a text for a number", R"({"unique_id":1509949441,"x":"a"})", eUnexpected},

@@ -37,7 +37,8 @@ class ScheduleTableTest : public testing::Test {
 
 TEST_F(ScheduleTableTest, RefusesWhatNeverFires) {
   for (const anyptr_t& schedule :
-       {anyptr_t(), anyptr_t(Seconds(0)), anyptr_t(Daily(0, 0)), anyptr_t(SchedulerSettings())}) {
+       {anyptr_t(), anyptr_t(Seconds(0)), anyptr_t(Daily(0, 0)), anyptr_t(Weekly(0x80, 0)),
+        anyptr_t(Weekly(1, 86400)), anyptr_t(Monthly(0, 0)), anyptr_t(SchedulerSettings())}) {
     EXPECT_EQ(table_.Set(kKey, schedule, now_), eInvalidArgument);
   }
   anyptr_t found;
