@@ -47,10 +47,12 @@ TEST_F(OwnStackHttp2, SharesOneConnectionAndResetsNoStream) {
 }
 
 TEST_F(OwnStackHttp2, LosesNoRequestToAServerThatEndsItsSessionsEarly) {
-  const Nginx server(NginxWith(root_.Issue(), "keepalive_requests 7;"));
-  server.Serve("file", content_);
-  GetFiftyAtOnce(server.HttpsUrl("/file"));
-  EXPECT_EQ(server.Requests(50).size(), 50u);
+  for (const char* limit : {"keepalive_requests 7;", "keepalive_timeout 0;"}) {
+    const Nginx server(NginxWith(root_.Issue(), limit));
+    server.Serve("file", content_);
+    GetFiftyAtOnce(server.HttpsUrl("/file"));
+    EXPECT_EQ(server.Requests(50).size(), 50u);
+  }
 }
 
 struct OlderOwnClient : ClientTest {

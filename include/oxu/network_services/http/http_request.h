@@ -6,7 +6,8 @@
 //
 // What meets the end of its connection before any answer is sent again. Not so a POST that the
 // server may have read: it fails with eUnexpectedNetworkError, whether it was carried out or
-// dropped, as Apache does with some when it restarts.
+// dropped. Servers drop some as they restart, or just when they end an idle connection, and more of
+// them behind a proxy.
 #pragma once
 
 #include <cstdint>

@@ -28,10 +28,6 @@ constexpr std::uint64_t kPause = 500;
 // With a hundred of these a session's window isn't used up.
 constexpr std::uint64_t kMostSharedBody = 512;
 
-// A server can work on a request and leave its body unread, but hardly end the connection within
-// this time after the request has left.
-constexpr std::uint64_t kAtOnce = 1000;
-
 // Measures a phase of the request while it lives.
 class Phase {
  public:
@@ -71,10 +67,11 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
       proxies_(client_, tracer_, request_, target_, stop_, limit_, [this] { LeaveHttp2Session(); }),
       resolution_(client_, tracer_, stop_, request_.connectTimeout),
       tls_(client_, tracer_, request_, target_),
-      unheard_(tracer_, {}) {}
+      unheard_(tracer_, {}),
+      sent_{.may_be_done_twice =
+                request_.method != RequestType::kPost || request_.isRepeatablePost} {}
 
 Step<> RequestConnection::Begin() {
-  use_pool_ = true;
   vain_attempts_ = 0;
   limit_.Start(request_.connectTimeout);
   co_await proxies_.Load();
@@ -84,14 +81,14 @@ Step<> RequestConnection::Open(bool keep) {
   if (pause_.RemainingMilliseconds() > 0) co_await SleepUntil(*client_.io, pause_, stop_);
   limit_.Resume();
   KeepOrRelease(keep);
-  if (http2_ && http2_->IsRetired()) http2_ = {};
-  kept_ = connection_ || http2_;
-  if (http2_) co_return;  // it takes the next request too
-  joined_http2_session_ = false;
-  if (!connection_ && client_.settings.httpVersion == http::kHttp2 && target_.is_https()) {
-    joined_http2_session_ = co_await JoinHttp2Session();
+  if (http2_ && !http2_->TakesRequests()) http2_ = {};
+  const bool kept = connection_ || http2_;  // from the request's former leg
+  if (!kept) joined_ = false;
+  if (!kept && client_.settings.httpVersion == http::kHttp2 && target_.is_https()) {
+    joined_ = co_await JoinHttp2Session();
   }
-  for (bool open = joined_http2_session_; !open;) open = co_await Attempt();
+  for (bool open = http2_ && http2_->connection(); !open;) open = co_await Attempt();
+  sent_.on_idle_connection = joined_ && !kept;
 }
 
 // The second leg of a log-on needs the connection of the first.
@@ -114,8 +111,8 @@ Step<bool> RequestConnection::JoinHttp2Session() {
   http2_identity_ = GetHttp2Identity();
   for (;;) {
     Trace(tracer_, kTraceInfo) << "Get http2 session from cache";
-    http2_ = client_.connections.http2_sessions().GetHttp2Session(
-        target_.port(), target_.host(), http2_identity_, NeedsOwnSession());
+    http2_ = client_.connections.http2_sessions().GetHttp2Session(target_.port(), target_.host(),
+                                                                  http2_identity_, GetSharing());
     if (!http2_) ThrowCheckFailedWithMessage("Cant get http2 router from cache");
     result_t status = http2_->status();
     Trace(tracer_, kTraceInfo) << "Got http2 router status "
@@ -150,8 +147,7 @@ Step<bool> RequestConnection::JoinHttp2Session() {
     }
     // There may be more who wait than the session takes. That another request gave up says nothing
     // about the server, nor does a session that has ended since.
-    const bool has_connected = !http2_->GetRemoteEndpoint().empty();
-    if (!has_connected && status != eCancelled && status != eTimeout) {
+    if (!http2_->connection() && status != eCancelled && status != eTimeout) {
       ThrowCheckResultFailed(status);
     }
     http2_ = {};
@@ -165,23 +161,27 @@ void RequestConnection::LeaveHttp2Session() {
   http2_ = {};
 }
 
-bool RequestConnection::MayBeCarriedOutTwice() const {
-  return request_.method != RequestType::kPost || request_.isRepeatablePost;
+// A server that restarts may drop what shares a session without a word. And bodies share the
+// session's window of 64 KiB: a server that doesn't read one of them would hold up the others. Who
+// was refused could be so again among others, and idle sessions may be lost together.
+Sharing RequestConnection::GetSharing() const {
+  if (vain_attempts_ > 1 || (vain_attempts_ == 1 && !sent_.untouched)) return Sharing::kNew;
+  const bool shares = vain_attempts_ == 0 && sent_.may_be_done_twice &&
+                      request_.body.GetSize().value_or(0) <= kMostSharedBody;
+  return shares ? Sharing::kAny : Sharing::kAlone;
 }
 
-// A server that restarts may drop what shares a session without a word. And bodies share the
-// session's window of 64 KiB: a server that doesn't read one of them would hold up the others.
-bool RequestConnection::NeedsOwnSession() const {
-  return !MayBeCarriedOutTwice() || request_.body.GetSize().value_or(0) > kMostSharedBody;
+TcpSocket* RequestConnection::GetSocket() const {
+  return connection_ ? connection_.get() : http2_ ? http2_->connection().get() : nullptr;
 }
 
 bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
-  const Refusal refusal = transport.GetRefusal();
-  if (refusal == Refusal::kNone && !MayRepeatLostRequest()) return false;
-  if (refusal != Refusal::kNotHere) {
-    if (++vain_attempts_ == kMostVainAttempts) return false;
-    pause_ = Deadline((vain_attempts_ - 1) * kPause);
-  }
+  TcpSocket* const socket = GetSocket();
+  sent_.untouched = transport.IsUntouched();
+  // Over HTTP/2 the answer to a ping may be what it hasn't read.
+  sent_.partly_unread = socket && socket->last_heard() < sent_.sent && socket->HasLostBytes();
+  if (!sent_.MayBeSentAgain() || ++vain_attempts_ == kMostVainAttempts) return false;
+  pause_ = Deadline((vain_attempts_ - 1) * kPause);
   if (transport.IsHttp2()) {
     http2_ = {};
     return true;
@@ -190,23 +190,11 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
       << "reused connection seems to be dead. close it and repeat. resuming connection timeout";
   CloseConnection();
   proxies_.ResetAuthentication();
-  use_pool_ = false;
   return true;
 }
 
-// An answer can be lost with its connection, but then the request has been carried out, or is what
-// has brought the server down. So one that may not be carried out twice is sent again only when an
-// idle connection has ended at once, with some of the request unread. Over HTTP/2 servers say what
-// they haven't looked at.
-bool RequestConnection::MayRepeatLostRequest() const {
-  if (!connection_) return MayBeCarriedOutTwice() && http2_ && http2_->IsRetired();
-  if (MayBeCarriedOutTwice()) return true;
-  return connection_->IsReusedFromPool() && !kept_ && at_once_.RemainingMilliseconds() > 0 &&
-         connection_->HasLostBytes();
-}
-
 ObjectPtr<IHttpTransport> RequestConnection::CreateTransport(const TransportSettings& settings) {
-  at_once_ = Deadline(kAtOnce);
+  sent_.sent = http::SentRequest::Clock::now();
   if (!connection_) return CreateHttp2Transport(settings, http2_.router());
   return CreateHttp1Transport(settings, connection_,
                               IsToProxy() ? Http1Route::kProxy : Http1Route::kServer);
@@ -285,8 +273,9 @@ Step<> RequestConnection::Connect() {
       .scheme = string_t(SchemeName(target_.scheme())),
       .host = target_.host_name(),
       .port = via_proxy ? proxies_.current().proxyPort : target_.port(),
-      .pool = use_pool_ ? &client_.connections.pool() : nullptr,
+      .pool = vain_attempts_ == 0 ? &client_.connections.pool() : nullptr,
       .on_connecting = [this](const ip_endpoint_t& endpoint) {
+        joined_ = false;
         ReportConnection(ConnectionEvent::kConnecting, endpoint);
       }};
   parameters.timeout = limit_.GetRemaining();
@@ -316,9 +305,10 @@ Step<> RequestConnection::Connect() {
     const Phase phase(timings_,
                       via_proxy ? RequestPhase::kProxyConnect : RequestPhase::kServerConnect);
     const std::span<const ip_t> addresses = resolved.addresses;
+    joined_ = true;  // unless it has to make one
     connection_ = co_await context.AsyncConnect(addresses, stop_);
   }
-  connection_->SetKeepAlive(false);
+  keep_alive_ = false;
   ReportConnection(ConnectionEvent::kConnected, connection_->GetRemoteEndpoint());
 }
 
@@ -390,8 +380,8 @@ Step<bool> RequestConnection::HandleProxyRefusal(const IHttpTransport& proxy) {
 Step<> RequestConnection::UpgradeToSsl() {
   Trace(tracer_, kTraceInfo) << "NeedToUpgradeToSsl";
   // A session is for all who find it, so none goes through a tunnel that is this request's own.
-  const bool offer_http2 = http2_ && http2_->IsHttp2Supported() && !proxies_.BindsConnection() &&
-                           http2_identity_ == GetHttp2Identity();
+  const bool offer_http2 = http2_ && http2_->status() != eNotSupported &&
+                           !proxies_.BindsConnection() && http2_identity_ == GetHttp2Identity();
   co_await tls_.Handshake(*connection_, offer_http2, stop_);
   ReportConnection(ConnectionEvent::kTlsHandshakeDone, connection_->GetRemoteEndpoint());
   if (const std::string verdict = tls_.trust_flags();
@@ -447,8 +437,7 @@ bool RequestConnection::CanReuse(const IHttpTransport& transport) {
 void RequestConnection::OnAnswered(const IHttpTransport& transport) {
   // A proxy that has refused a request may never read the rest of its body.
   const bool refused = transport.GetStatusCode() == 407;
-  if (!connection_) return;
-  connection_->SetKeepAlive(CanReuse(transport) && !refused && !proxies_.BindsConnection());
+  keep_alive_ = CanReuse(transport) && !refused && !proxies_.BindsConnection();
 }
 
 void RequestConnection::Release() {
@@ -464,7 +453,7 @@ void RequestConnection::ReleaseConnection() {
     Trace(tracer_, kTraceInfo) << "keep alive is set to false. release connection";
     return CloseConnection();
   }
-  client_.connections.pool().ReleaseConnection(std::move(connection_));
+  client_.connections.pool().ReleaseConnection(std::move(connection_), keep_alive_);
 }
 
 void RequestConnection::CloseConnection() {
@@ -472,13 +461,17 @@ void RequestConnection::CloseConnection() {
 }
 
 void RequestConnection::OnSuccess(std::uint16_t status) {
-  if (joined_http2_session_ || (connection_ && connection_->IsReusedFromPool())) return;
-  proxies_.UpdateProxyAuthentication(sOk, status);
+  if (!joined_) proxies_.UpdateProxyAuthentication(sOk, status);
 }
 
 void RequestConnection::OnFailure(result_t result) {
   if (http2_ && http2_->status() == eNotInitialized) http2_->OnSessionError(result);
   resolution_.OnFailure();
+  const TcpSocket* const socket = GetSocket();
+  if (!socket || !sent_.HasWaitedInVain(result, socket->last_heard())) return;
+  const ip_endpoint_t peer = socket->GetRemoteEndpoint();
+  client_.connections.pool().DropSilent(sent_.sent, &peer);
+  client_.connections.http2_sessions().RetireSilent(peer, sent_.sent);
 }
 
 ip_endpoint_t RequestConnection::GetRemoteEndpoint() const {

@@ -14,6 +14,7 @@
 #include "network_services/asio_client/request/http_transport.h"
 #include "network_services/asio_client/transport/transport_settings.h"
 #include "network_services/http/request_timings.h"
+#include "network_services/http/sent_request.h"
 
 namespace network_casablanca {
 
@@ -72,9 +73,8 @@ class RequestConnection {
   oxu::Step<bool> HandleTunnelAnswer(IHttpTransport& proxy);
   oxu::Step<oxu::ObjectPtr<IHttpTransport>> SendConnectRequest();
 
-  bool MayBeCarriedOutTwice() const;
-  bool NeedsOwnSession() const;
-  bool MayRepeatLostRequest() const;
+  Sharing GetSharing() const;
+  TcpSocket* GetSocket() const;  // that carries the request; null while there is none
   void TraceAttempt() const;
   oxu::Step<> Connect();
   oxu::Step<> UpgradeToSsl();
@@ -102,15 +102,14 @@ class RequestConnection {
 
   std::uint32_t attempts_ = 0;
   std::uint16_t tunnel_status_ = 0;
-  bool use_pool_ = true;
-  bool kept_ = false;                      // from the request's former leg
+  http::SentRequest sent_;
   int vain_attempts_ = 0;                  // to get any byte of an answer
   oxu::Deadline pause_{0};                 // before the next attempt
-  oxu::Deadline at_once_{0};               // after the request has begun to leave
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
+  bool keep_alive_ = false;                // once the request is through with it
   Http2Lease http2_;
-  oxu::string_t http2_identity_;       // under which others look for that session
-  bool joined_http2_session_ = false;  // one that another request has connected
+  oxu::string_t http2_identity_;  // under which others look for that session
+  bool joined_ = false;           // either of them, which another request has made
 };
 
 }  // namespace network_casablanca

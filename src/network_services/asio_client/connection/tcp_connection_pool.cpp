@@ -1,6 +1,6 @@
 #include "network_services/asio_client/connection/tcp_connection_pool.h"
 
-#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "network_services/socket/trace_prefix.h"
@@ -21,18 +21,17 @@ TcpConnectionPool::~TcpConnectionPool() {
   Trace(tracer_, kTraceAlways) << "~TcpConnectionPool {";
   timer_.RequestStop();
   std::size_t count = 0;
-  for (const auto& [key, idle] : idle_) count += idle.connections.size();
+  for (const auto& [key, connections] : idle_) count += connections.size();
   Trace(tracer_, kTraceInfo) << "Connection pool size " << count;
   Trace(tracer_, kTraceAlways) << "~TcpConnectionPool }";
 }
 
 std::shared_ptr<TcpSocket> TcpConnectionPool::TryAcquire(const ConnectionKey& key) {
   Trace(tracer_, kTraceInfo) << "-> TryAcquire " << key;
-  const std::lock_guard guard(mutex_);
   const auto entry = idle_.find(key);
   if (entry == idle_.end()) return nullptr;
 
-  auto& [connections, low_water] = entry->second;
+  auto& connections = entry->second;
   std::shared_ptr<TcpSocket> connection;
   while (!connection && !connections.empty()) {
     if (connections.back()->IsQuiet()) {
@@ -42,19 +41,15 @@ std::shared_ptr<TcpSocket> TcpConnectionPool::TryAcquire(const ConnectionKey& ke
     }
     connections.pop_back();
   }
-  low_water = std::min(low_water, connections.size());
   if (connections.empty()) idle_.erase(entry);
-  if (!connection) return nullptr;
-
-  Trace(tracer_, kTraceAlways) << "Got connection from cache";
-  connection->SetReusedFromPool();
+  if (connection) Trace(tracer_, kTraceAlways) << "Got connection from cache";
   return connection;
 }
 
-void TcpConnectionPool::ReleaseConnection(std::shared_ptr<TcpSocket> connection) {
-  ConnectionKey key = connection->GetPoolKey();
+void TcpConnectionPool::ReleaseConnection(std::shared_ptr<TcpSocket> connection, bool keep_alive) {
+  const ConnectionKey& key = connection->GetPoolKey();
   Trace(tracer_, kTraceInfo) << "-> ReleaseConnection " << key;
-  if (!connection->IsKeepAlive()) {
+  if (!keep_alive) {
     Trace(tracer_, kTraceInfo) << "connection is dropped (keepalive == false)";
     return;
   }
@@ -62,19 +57,24 @@ void TcpConnectionPool::ReleaseConnection(std::shared_ptr<TcpSocket> connection)
     Trace(tracer_, kTraceInfo) << "connection is closed";
     return;
   }
+  idle_[key].push_back(std::move(connection));
+  if (!timer_armed_) StartEpochInterval();
+}
 
-  const std::lock_guard guard(mutex_);
-  if (const auto entry = idle_.find(key); entry != idle_.end()) {
-    entry->second.connections.push_back(std::move(connection));
-  } else {
-    idle_.emplace(std::move(key), IdleConnections{{std::move(connection)}});
+void TcpConnectionPool::DropSilent(std::chrono::steady_clock::time_point since,
+                                   const ip_endpoint_t* peer) {
+  for (auto entry = idle_.begin(); entry != idle_.end();) {
+    auto& [key, connections] = *entry;
+    if (!peer || key.endpoint == *peer) {
+      std::erase_if(connections, [&](const auto& idle) { return idle->last_heard() < since; });
+    }
+    entry = connections.empty() ? idle_.erase(entry) : std::next(entry);
   }
-  if (!std::exchange(timer_armed_, true)) StartEpochInterval();
 }
 
 void TcpConnectionPool::StartEpochInterval() {
   Trace(tracer_, kTraceInfo) << "StartEpochInterval()";
-  std::exchange(timer_, CancellationSource()).RequestStop();
+  timer_armed_ = true;
   StartTimeoutTimer(*io_, stale_timeout_, timer_.GetToken(),
                     [pool = weak_from_this()](result_t result) {
                       if (Failed(result)) return;
@@ -82,20 +82,13 @@ void TcpConnectionPool::StartEpochInterval() {
                     });
 }
 
-// Goes no further than the first entry that keeps a connection; those behind it wait their turn.
 void TcpConnectionPool::FreeStaleConnections() {
-  const std::lock_guard guard(mutex_);
+  Trace(tracer_, kTraceInfo) << "FreeStaleConnections()";
   timer_armed_ = false;
-  for (auto entry = idle_.begin(); entry != idle_.end(); entry = idle_.erase(entry)) {
-    Trace(tracer_, kTraceInfo) << "FreeStaleConnections()";
-    auto& [connections, low_water] = entry->second;
-    connections.erase(connections.begin(), connections.begin() + low_water);
-    low_water = connections.size();
-    if (!connections.empty()) {
-      Trace(tracer_, kTraceInfo) << "RestartTimer()";
-      return StartEpochInterval();
-    }
-  }
+  DropSilent(std::chrono::steady_clock::now() - std::chrono::milliseconds(stale_timeout_));
+  if (idle_.empty()) return;
+  Trace(tracer_, kTraceInfo) << "RestartTimer()";
+  StartEpochInterval();
 }
 
 }  // namespace network_casablanca

@@ -6,18 +6,17 @@
 // that is handed out.
 #pragma once
 
-#include <cstddef>
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "network_services/asio_client/connection/tcp_socket.h"
 
 namespace network_casablanca {
 
-// Held by std::shared_ptr.
+// Held by std::shared_ptr, and used on the I/O thread.
 class TcpConnectionPool : public std::enable_shared_from_this<TcpConnectionPool> {
  public:
   // The interval is in milliseconds.
@@ -25,32 +24,25 @@ class TcpConnectionPool : public std::enable_shared_from_this<TcpConnectionPool>
                     std::uint64_t stale_timeout);
   ~TcpConnectionPool();
 
-  // The one that was released last, or null. On the I/O thread.
+  // The one that was released last, or null.
   std::shared_ptr<TcpSocket> TryAcquire(const ConnectionKey& key);
-  // Keeps it when it is open and marked to be kept alive. On any thread.
-  void ReleaseConnection(std::shared_ptr<TcpSocket> connection);
+  // Keeps it when it is open and to be kept alive.
+  void ReleaseConnection(std::shared_ptr<TcpSocket> connection, bool keep_alive);
+  // Drops those that have brought nothing since then; with a peer, only those to it.
+  void DropSilent(std::chrono::steady_clock::time_point since,
+                  const oxu::ip_endpoint_t* peer = nullptr);
 
  private:
-  struct IdleConnections {
-    std::vector<std::shared_ptr<TcpSocket>> connections;  // the oldest first
-    // The least that there were since the last trim: so many were idle all the while.
-    std::size_t low_water = 0;
-  };
-
-  // Needs the lock.
   void StartEpochInterval();
-
-  // Called without the lock.
   void FreeStaleConnections();
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
   const std::uint64_t stale_timeout_;
-
-  std::mutex mutex_;
-  std::map<ConnectionKey, IdleConnections> idle_;  // has no empty entry
-  bool timer_armed_ = false;                       // by a release, since the last trim
-  oxu::CancellationSource timer_{nullptr};
+  const oxu::CancellationSource timer_;
+  bool timer_armed_ = false;
+  // The oldest first. Has no empty entry.
+  std::map<ConnectionKey, std::vector<std::shared_ptr<TcpSocket>>> idle_;
 };
 
 }  // namespace network_casablanca

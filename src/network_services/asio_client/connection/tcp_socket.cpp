@@ -1,6 +1,5 @@
 #include "network_services/asio_client/connection/tcp_socket.h"
 
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
@@ -32,8 +31,8 @@ using boost::system::error_code;
 namespace {
 
 // Many servers hold back what they say first until the session tickets before it are acknowledged,
-// which the system would put off for 40 ms. So that is done before each read, also of those that TLS
-// makes.
+// which the system would put off for 40 ms. So that is done before each read, also of those that
+// TLS makes.
 struct Socket : asio::ip::tcp::socket {
   static constexpr std::uint64_t kFirstAnswer = 1024;  // with what HTTP/2 says before it
 
@@ -98,17 +97,13 @@ struct TcpSocket::State {
   const std::shared_ptr<IIoContextProvider> io;
   std::optional<CryptoSslModuleRef> module = {};  // for the callbacks of TLS
 
-  // For the I/O thread, or whoever holds the last reference.
   Socket socket{io->GetIoContext()};
   std::optional<asio::ssl::context> context = {};
   std::optional<asio::ssl::stream<Socket&>> tls = {};
+  std::chrono::steady_clock::time_point last_heard = {};
   bool has_lost_bytes = false;  // at the last look
-
-  std::mutex mutex = {};  // for the rest
   ConnectionKey key = {};
   bool closed = false;
-  bool keep_alive = false;
-  bool reused_from_pool = false;
 };
 
 TcpSocket::TcpSocket(TracerRef tracer, std::shared_ptr<IIoContextProvider> io)
@@ -116,7 +111,7 @@ TcpSocket::TcpSocket(TracerRef tracer, std::shared_ptr<IIoContextProvider> io)
           new State{MakePrefixTracer(network_services::MakeObjectTracePrefix("tcp", this), tracer),
                     std::move(io)}) {}
 
-TcpSocket::~TcpSocket() { CloseNow(); }
+TcpSocket::~TcpSocket() { Close(); }
 
 Step<> TcpSocket::AsyncConnect(ip_endpoint_t endpoint, const CancellationToken& token) {
   const auto self = shared_from_this();
@@ -127,10 +122,7 @@ Step<> TcpSocket::AsyncConnect(ip_endpoint_t endpoint, const CancellationToken& 
                                     << stopped << " closed " << closed;
     throw ResultCodeException(eCancelled);
   }
-  {
-    const std::lock_guard guard(state.mutex);
-    state.key.endpoint = endpoint;
-  }
+  state.key.endpoint = endpoint;
 
   const auto registration = CloseOnCancel(token);
   const auto peer = network_services::ToAsioEndpoint<asio::ip::tcp>(endpoint);
@@ -145,6 +137,7 @@ Step<> TcpSocket::AsyncConnect(ip_endpoint_t endpoint, const CancellationToken& 
     Trace(state.tracer, kTraceInfo) << "socket was closed";
     throw ResultCodeException(eCancelled);
   }
+  state.last_heard = std::chrono::steady_clock::now();
   error_code ignored;
   state.socket.non_blocking(true, ignored);  // for IsQuiet; steps never block
   state.TurnOn<asio::socket_base::keep_alive>("keep_alive");
@@ -170,8 +163,6 @@ void TcpSocket::UpgradeToSsl(string_view_t host,
   }
   state.tls.emplace(state.socket, context);
   if (setup_ssl) setup_ssl(state.tls->native_handle());
-
-  const std::lock_guard guard(state.mutex);
   state.key.host = host;
   state.key.type = ConnectionKey::kSsl;
 }
@@ -250,6 +241,7 @@ Step<std::size_t> TcpSocket::AsyncRead(std::span<std::uint8_t> buffer, std::size
     read += count;
   }
   state.socket.received += read;
+  if (read != 0) state.last_heard = std::chrono::steady_clock::now();
   Trace(state.tracer, kTraceDebug) << "AsyncRead done: " << Outcome{error} << " " << read;
   if (error) Fail(error, token, "read failed", network_services::eUnexpectedNetworkError);
   co_return read;
@@ -268,42 +260,29 @@ bool TcpSocket::IsQuiet() {
   return error == asio::error::would_block;
 }
 
+std::chrono::steady_clock::time_point TcpSocket::last_heard() const { return state_->last_heard; }
+
 bool TcpSocket::HasLostBytes() {
   State& state = *state_;
   if (state.socket.is_open()) {
-    state.has_lost_bytes = platform::HasLostBytes(state.socket.native_handle());
+    state.has_lost_bytes = platform::GetPeerSigns(state.socket.native_handle()).has_lost_bytes;
   }
   return state.has_lost_bytes;
 }
 
-// Always in a turn of its own: the token may stop before the operation has begun, and a connect
-// would then open the socket anew.
+// In a turn of its own on the I/O thread: the stop may come on any, and before the operation has
+// begun. A connect would then open the socket anew.
 CancellationRegistration TcpSocket::CloseOnCancel(const CancellationToken& token) {
   return {token, [this] {
-            MarkClosed();
-            CloseLater();
+            asio::post(state_->io->GetIoContext(), [socket = weak_from_this()] {
+              if (const auto self = socket.lock()) self->Close();
+            });
           }};
 }
 
 void TcpSocket::Close() {
-  MarkClosed();
-  state_->io->IsOwnThread() ? CloseNow() : CloseLater();
-}
-
-void TcpSocket::MarkClosed() {
-  const std::lock_guard guard(state_->mutex);
-  state_->keep_alive = false;
-  state_->closed = true;
-}
-
-void TcpSocket::CloseLater() {
-  asio::post(state_->io->GetIoContext(), [socket = weak_from_this()] {
-    if (const auto self = socket.lock()) self->CloseNow();
-  });
-}
-
-void TcpSocket::CloseNow() {
   State& state = *state_;
+  state.closed = true;
   if (!state.socket.is_open()) {
     Trace(state.tracer, kTraceDebug) << "Close on non-opened socket";
     return;
@@ -315,53 +294,18 @@ void TcpSocket::CloseNow() {
   state.socket.close(ignored);
 }
 
-bool TcpSocket::IsOpen() const {
-  const std::lock_guard guard(state_->mutex);
-  return !state_->closed;
-}
+bool TcpSocket::IsOpen() const { return !state_->closed; }
 
-bool TcpSocket::IsSsl() const {
-  const std::lock_guard guard(state_->mutex);
-  return state_->key.type == ConnectionKey::kSsl;
-}
+bool TcpSocket::IsSsl() const { return state_->key.type == ConnectionKey::kSsl; }
 
-ip_endpoint_t TcpSocket::GetRemoteEndpoint() const {
-  const std::lock_guard guard(state_->mutex);
-  return state_->key.endpoint;
-}
+ip_endpoint_t TcpSocket::GetRemoteEndpoint() const { return state_->key.endpoint; }
 
 ip_endpoint_t TcpSocket::LocalEndpoint() const {
   return network_services::FromAsioEndpoint(state_->socket.local_endpoint());
 }
 
-void TcpSocket::SetKeepAlive(bool keep_alive) {
-  const std::lock_guard guard(state_->mutex);
-  state_->keep_alive = keep_alive;
-}
+void TcpSocket::SetPoolPartition(string_view_t partition) { state_->key.partition = partition; }
 
-bool TcpSocket::IsKeepAlive() const {
-  const std::lock_guard guard(state_->mutex);
-  return state_->keep_alive;
-}
-
-void TcpSocket::SetReusedFromPool() {
-  const std::lock_guard guard(state_->mutex);
-  state_->reused_from_pool = true;
-}
-
-bool TcpSocket::IsReusedFromPool() const {
-  const std::lock_guard guard(state_->mutex);
-  return state_->reused_from_pool;
-}
-
-void TcpSocket::SetPoolPartition(string_view_t partition) {
-  const std::lock_guard guard(state_->mutex);
-  state_->key.partition = partition;
-}
-
-ConnectionKey TcpSocket::GetPoolKey() const {
-  const std::lock_guard guard(state_->mutex);
-  return state_->key;
-}
+const ConnectionKey& TcpSocket::GetPoolKey() const { return state_->key; }
 
 }  // namespace network_casablanca

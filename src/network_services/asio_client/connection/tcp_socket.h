@@ -1,11 +1,12 @@
 // One TCP connection, which may be upgraded to TLS.
 //
-// It is used on the I/O thread, with at most one read and one write at a time; Close and what the
-// pool needs may be called anywhere. It has no time limits: stopping the token of a step that is
-// under way closes the connection, and the step fails with eCancelled. Other failures are raised as
+// It is used on the I/O thread, with at most one read and one write at a time. It has no time
+// limits: stopping the token of a step that is under way closes the connection, and the step fails
+// with eCancelled. Other failures are raised as
 // BoostErrorCodeException, with the result code that each step names.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -54,11 +55,12 @@ class TcpSocket : public std::enable_shared_from_this<TcpSocket> {
                                    const oxu::CancellationToken& token);
 
   // Whether nothing is there to be read, not even the end of the stream. If not, the connection is
-  // good for nothing. On the I/O thread, while no read is under way.
+  // good for nothing. While no read is under way.
   bool IsQuiet();
 
-  // Whether the peer has ended the connection before it had read all that was written. On the I/O
-  // thread.
+  // When a read last brought something, or when the connection was made.
+  std::chrono::steady_clock::time_point last_heard() const;
+  // Whether the peer has ended the connection before it had read all that was written.
   bool HasLostBytes();
 
   // For good. The steps that are under way fail.
@@ -70,20 +72,12 @@ class TcpSocket : public std::enable_shared_from_this<TcpSocket> {
   // Raises when the socket isn't open.
   oxu::ip_endpoint_t LocalEndpoint() const;
 
-  // Whether the pool is to keep it. Not at first, and not after Close.
-  void SetKeepAlive(bool keep_alive);
-  bool IsKeepAlive() const;
-  void SetReusedFromPool();
-  bool IsReusedFromPool() const;
   void SetPoolPartition(oxu::string_view_t partition);
-  ConnectionKey GetPoolKey() const;
+  const ConnectionKey& GetPoolKey() const;
 
  private:
   struct State;
 
-  void MarkClosed();
-  void CloseLater();  // on the I/O thread: asio's sockets are for one thread at a time
-  void CloseNow();
   // While it lives, the token closes the connection.
   oxu::CancellationRegistration CloseOnCancel(const oxu::CancellationToken& token);
 

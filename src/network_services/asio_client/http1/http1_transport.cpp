@@ -154,7 +154,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
            !read_ahead_ && sent_ == head_.contentLength;
   }
   bool HasResponseBegun() const override { return response_begun_; }
-  Refusal GetRefusal() const override { return Refusal::kNone; }
+  bool IsUntouched() const override { return false; }
 
  private:
   enum class Body { kWanted, kIgnored };

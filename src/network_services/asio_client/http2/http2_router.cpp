@@ -82,14 +82,12 @@ void Http2Router::SetConnection(std::shared_ptr<TcpSocket> connection) {
   Trace(tracer_, kTraceInfo) << "SetConnection " << connection.get();
   if (connection_ || stop_.IsStopRequested()) return connection->Close();
   connection_ = std::move(connection);
-  remote_endpoint_ = connection_->GetRemoteEndpoint();
   StartWriteTask();
   read_task_ = ReadAllPendingData();
 }
 
 void Http2Router::Http2ConnectionIsNotSupported() {
   Trace(tracer_, kTraceWarning) << "Http2ConnectionIsNotSupported";
-  http2_supported_ = false;
   status_ = eNotSupported;
   connect_finished_.Set(false);
 }
@@ -111,12 +109,9 @@ void Http2Router::FailSession(std::exception_ptr failure) {
 
 void Http2Router::Stop(const std::exception_ptr& failure) {
   stop_.RequestStop();
-  retired_ = true;
   if (connection_) connection_->Close();
   for (const auto& [id, stream] : std::exchange(streams_, {})) {
     stream->closed = true;
-    // The server knows nothing of those that still wait for their turn.
-    if (!stream->sent && !stream->failure) stream->refusal = Refusal::kNotNow;
     if (!stream->end_received) FailStream(*stream, failure);
     Wake(*stream);
   }
@@ -141,19 +136,8 @@ void Http2Router::OnSettings() {
   ResumeUploads();
 }
 
-// nghttp2 closes the later streams, as refused.
-void Http2Router::OnGoAway(std::int32_t last_stream_id) {
-  Trace(tracer_, kTraceError) << "Got GOAWAY frame";
-  retired_ = true;
-  if (last_stream_id == 0) return;  // it takes none at all
-  for (auto late = streams_.upper_bound(last_stream_id); late != streams_.end(); ++late) {
-    late->second->refusal = Refusal::kNotHere;
-  }
-}
-
-void Http2Router::OnReset(std::uint32_t error_code) {
-  Trace(tracer_, kTraceError) << "Got RST_STREAM frame";
-  if (error_code != NGHTTP2_REFUSED_STREAM) retired_ = true;  // that one means "not now"
+bool Http2Router::TakesRequests() const {
+  return !retired_ && !stop_.IsStopRequested() && session_->TakesRequests();
 }
 
 std::uint32_t Http2Router::GetMostStreams() const { return session_->GetMostStreams(); }
@@ -165,13 +149,12 @@ std::shared_ptr<Http2Stream> Http2Router::NewStream(const HttpHeaders& headers, 
     std::rethrow_exception(MakeRouterFailure(status_));
   }
   if (token.IsStopRequested()) ThrowCheckResultFailed(eCancelled);
-  if (retired_) throw NgHttpErrorCodeException(eUnexpected, NGHTTP2_REFUSED_STREAM);
+  if (!TakesRequests()) throw NgHttpErrorCodeException(eUnexpected, NGHTTP2_REFUSED_STREAM);
 
   const auto stream = std::make_shared<Http2Stream>();
   stream->callbacks = &callbacks;
   stream->id = session_->SubmitRequest(headers, has_body);
   streams_.emplace(stream->id, stream);
-  retired_ = !session_->HasStreamIdsLeft();
   Trace(tracer_, kTraceInfo) << "New http2 stream [" << stream->id << "] callbacks " << &callbacks;
 
   // The stop may come on any thread.
@@ -287,10 +270,8 @@ Step<> Http2Router::Deliver(Http2Stream& stream, byte_range_t chunk) {
 
 void Http2Router::OnStreamClosed(Http2Stream& stream, std::uint32_t error_code) {
   stream.closed = true;
-  if (error_code == NGHTTP2_REFUSED_STREAM && !stream.failure && !stream.response_begun &&
-      stream.refusal == Refusal::kNone) {
-    stream.refusal = Refusal::kNotNow;
-  }
+  // So nghttp2 also closes what is later than the last stream that a GOAWAY names.
+  stream.refused = error_code == NGHTTP2_REFUSED_STREAM;
   stream.callbacks->OnStreamClosed(error_code);
   // A whole answer counts, whatever the server says of the rest of the request.
   if (!stream.end_received) {

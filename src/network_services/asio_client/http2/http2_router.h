@@ -2,7 +2,7 @@
 //
 // It takes new requests until the server says goodbye, or either side resets a stream. Then the
 // server may have fallen silent, or never give back the window that a body took which it didn't
-// read. The requests that it has may finish, and those that the server never looked at are refused.
+// read. The requests that it has may finish.
 //
 // It is held by std::shared_ptr and used on the I/O thread alone. Its loops hold it until
 // CloseHttp2Session or a failure ends them, so its destructor has nothing to wait for.
@@ -52,12 +52,14 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
 
   // eNotInitialized until then, eNotSupported, sOk while it works, or why it has stopped.
   oxu::result_t status() const { return status_; }
-  bool IsHttp2Supported() const { return http2_supported_; }
-  bool IsRetired() const { return retired_; }
+  bool TakesRequests() const;
+  // The requests that it has are the last.
+  void Retire() { retired_ = true; }
   std::uint32_t GetMostStreams() const;
   const oxu::string_t& host() const { return host_; }
   std::uint16_t port() const { return port_; }
-  const oxu::ip_endpoint_t& GetRemoteEndpoint() const { return remote_endpoint_; }
+  // Null before SetConnection.
+  const std::shared_ptr<TcpSocket>& connection() const { return connection_; }
 
   // The task ends when nothing of the router runs any more.
   oxu::Task<> CloseHttp2Session();
@@ -88,8 +90,6 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
 
   Http2Stream* FindStream(std::int32_t id);
   void OnSettings();
-  void OnGoAway(std::int32_t last_stream_id);
-  void OnReset(std::uint32_t error_code);
   void ResumeUploads();  // into a window that has grown
   // False when the chunk has to be delivered before anything else is parsed.
   bool TakeDataChunk(Http2Stream& stream, oxu::byte_range_t chunk);
@@ -123,10 +123,8 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   const oxu::CancellationSource stop_;
 
   oxu::result_t status_ = oxu::eNotInitialized;
-  bool http2_supported_ = true;
   bool retired_ = false;
   std::shared_ptr<TcpSocket> connection_;
-  oxu::ip_endpoint_t remote_endpoint_{};
   std::map<std::int32_t, std::shared_ptr<Http2Stream>> streams_;
 
   struct PendingChunk {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
-#include <limits>
 
 #include "network_services/asio_client/http2/nghttp_error.h"
 #include "platform/memory/wiped_blocks.h"
@@ -88,9 +87,8 @@ Http2Session::Http2Session(TracerRef tracer, Http2Router& router)
     return Call<&Self::OnFrameSend>(self, frame);
   });
   nghttp2_session_callbacks_set_on_frame_not_send_callback(
-      callbacks, [](auto*, auto frame, auto error, auto self) {
-        return Call<&Self::OnFrameNotSend>(self, frame, error);
-      });
+      callbacks,
+      [](auto*, auto frame, auto, auto self) { return Call<&Self::OnFrameNotSend>(self, frame); });
   nghttp2_session_callbacks_set_on_stream_close_callback(
       callbacks, [](auto*, auto id, auto error, auto self) {
         return Call<&Self::OnStreamClosed>(self, id, error);
@@ -183,9 +181,8 @@ std::uint32_t Http2Session::GetMostStreams() const {
                                              NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS);
 }
 
-bool Http2Session::HasStreamIdsLeft() const {
-  return nghttp2_session_get_next_stream_id(session_.get()) <=
-         std::uint32_t{std::numeric_limits<std::int32_t>::max()};
+bool Http2Session::TakesRequests() const {
+  return nghttp2_session_check_request_allowed(session_.get());
 }
 
 void Http2Session::Send(std::vector<std::uint8_t>& buffer) {
@@ -216,8 +213,11 @@ int Http2Session::OnFrameReceived(const nghttp2_frame* frame) {
   Trace(tracer_, kTraceInfo) << "<< OnFrameReceived " << unsigned{head.type} << " ("
                              << FrameTypeName(head.type) << ") flags " << unsigned{head.flags}
                              << " for stream [" << head.stream_id << "]";
-  if (head.type == NGHTTP2_GOAWAY) router_.OnGoAway(frame->goaway.last_stream_id);
-  if (head.type == NGHTTP2_RST_STREAM) router_.OnReset(frame->rst_stream.error_code);
+  if (head.type == NGHTTP2_GOAWAY) Trace(tracer_, kTraceError) << "Got GOAWAY frame";
+  if (head.type == NGHTTP2_RST_STREAM) {
+    Trace(tracer_, kTraceError) << "Got RST_STREAM frame";
+    if (frame->rst_stream.error_code != NGHTTP2_REFUSED_STREAM) router_.Retire();
+  }
   if (head.type == NGHTTP2_SETTINGS) router_.OnSettings();
   if (head.type == NGHTTP2_WINDOW_UPDATE) {
     TraceWindows();
@@ -263,7 +263,7 @@ int Http2Session::OnFrameSend(const nghttp2_frame* frame) {
   return 0;
 }
 
-int Http2Session::OnFrameNotSend(const nghttp2_frame* frame, int error) {
+int Http2Session::OnFrameNotSend(const nghttp2_frame* frame) {
   const nghttp2_frame_hd& head = frame->hd;
   Trace(tracer_, kTraceError) << "<< OnFrameNotSend " << unsigned{head.type} << " "
                               << FrameTypeName(head.type) << " for stream [" << head.stream_id
@@ -271,9 +271,11 @@ int Http2Session::OnFrameNotSend(const nghttp2_frame* frame, int error) {
   // Any other frame is dropped because its stream has ended, and that tells how.
   Http2Stream* const stream = router_.FindStream(head.stream_id);
   if (stream && head.type == NGHTTP2_HEADERS) {
-    if (error == NGHTTP2_ERR_START_STREAM_NOT_ALLOWED) stream->refusal = Refusal::kNotNow;
     stream->closed = true;
-    router_.FailStream(*stream, MakeFailure(eUnspecified));
+    // What a sound session drops has a fault of its own, and would have it on any other.
+    router_.FailStream(*stream, TakesRequests()
+                                    ? std::make_exception_ptr(ResultCodeException(eUnspecified))
+                                    : MakeFailure(eUnspecified));
   }
   return 0;
 }

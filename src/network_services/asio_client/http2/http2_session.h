@@ -44,7 +44,7 @@ class Http2Session {
   bool WantsToWrite() const { return nghttp2_session_want_write(session_.get()); }
   bool WantsToRead() const { return nghttp2_session_want_read(session_.get()); }
   std::uint32_t GetMostStreams() const;  // at once; 100 until the server has told
-  bool HasStreamIdsLeft() const;
+  bool TakesRequests() const;            // not after a GOAWAY, nor when all ids are used up
 
  private:
   // Calls a member for the library.
@@ -54,7 +54,7 @@ class Http2Session {
   int OnFrameReceived(const nghttp2_frame* frame);
   int OnDataChunkReceive(std::uint8_t flags, std::int32_t id, oxu::byte_range_t chunk);
   int OnFrameSend(const nghttp2_frame* frame);
-  int OnFrameNotSend(const nghttp2_frame* frame, int error);
+  int OnFrameNotSend(const nghttp2_frame* frame);
   int OnStreamClosed(std::int32_t id, std::uint32_t error_code);
   int OnHeader(const nghttp2_frame* frame, std::string_view name, std::string_view value);
   int OnInvalidHeader(std::int32_t id, std::string_view name);

@@ -63,15 +63,15 @@ Http2SessionCache::~Http2SessionCache() {
 }
 
 Http2Lease Http2SessionCache::GetHttp2Session(std::uint16_t port, string_view_t host,
-                                              string_view_t identity, bool alone) {
+                                              string_view_t identity, Sharing sharing) {
   if (stopped_) {
     Trace(tracer_, kTraceInfo) << kTag << "Cant get http2 session: stopped";
     return {};
   }
   try {
     RemoveStaleConnections();
-    Entry& entry = FindOrCreateEntry(port, host, identity, alone);
-    entry.alone = alone;
+    Entry& entry = FindOrCreateEntry(port, host, identity, sharing);
+    entry.alone = sharing != Sharing::kAny;
     return Http2Lease(this, entry.router, /*busy=*/entry.use_count++ != 0);
   } catch (...) {
     Trace(tracer_, kTraceError) << "h2cache - exception on GetHttp2Session";
@@ -81,13 +81,16 @@ Http2Lease Http2SessionCache::GetHttp2Session(std::uint16_t port, string_view_t 
 
 Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t port,
                                                                string_view_t host,
-                                                               string_view_t identity, bool alone) {
+                                                               string_view_t identity,
+                                                               Sharing sharing) {
   for (Entry& entry : entries_) {
+    if (sharing == Sharing::kNew) break;
     const Http2Router& router = *entry.router;
     if (router.port() != port || router.host() != host || entry.identity != identity) continue;
     // One that has found no HTTP/2 is of use while it is held: it spares others the attempt.
-    if (entry.closing || router.IsRetired()) continue;
-    const std::int64_t most_users = alone || entry.alone ? 1 : router.GetMostStreams();
+    if (entry.closing || !router.TakesRequests()) continue;
+    const bool alone = entry.alone || sharing == Sharing::kAlone;
+    const std::int64_t most_users = alone ? 1 : router.GetMostStreams();
     if (entry.use_count >= most_users) continue;
     Trace(tracer_, kTraceInfo) << kTag << "return existing http2 connection for " << Peer{router}
                                << " useCount " << entry.use_count << " lastReleased "
@@ -98,6 +101,16 @@ Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t por
   entries_.push_back({std::make_shared<Http2Router>(tracer_, io_, host, port, read_chunk_size_),
                       string_t(identity)});
   return entries_.back();
+}
+
+void Http2SessionCache::RetireSilent(const ip_endpoint_t& peer, Clock::time_point since) {
+  for (const Entry& entry : entries_) {
+    const auto& connection = entry.router->connection();
+    if (connection && connection->GetRemoteEndpoint() == peer && connection->last_heard() < since) {
+      entry.router->Retire();
+    }
+  }
+  RemoveStaleConnections();
 }
 
 void Http2SessionCache::ReleaseHttp2Session(const Http2Router& router) {
@@ -123,7 +136,7 @@ void Http2SessionCache::RemoveStaleConnections() {
     if (entry.use_count != 0 || entry.closing) continue;
     Http2Router& router = *entry.router;
     const std::uint64_t idle = entry.IdleMilliseconds();
-    if (idle < stale_timeout_ && Succeeded(router.status()) && !router.IsRetired()) continue;
+    if (idle < stale_timeout_ && Succeeded(router.status()) && router.TakesRequests()) continue;
     Trace(tracer_, kTraceInfo) << kTag << "Remove stale connection for " << Peer{router} << " ("
                                << idle << " ms)";
     entry.closing = router.CloseHttp2Session();

@@ -48,9 +48,9 @@ struct Http2Stream {
   std::coroutine_handle<> reader, writer;
 
   std::exception_ptr failure;
-  bool closed = false;  // or about to be, by a reset
-  bool sent = false;    // its header has left the queue
-  Refusal refusal = Refusal::kNone;
+  bool closed = false;   // or about to be, by a reset
+  bool sent = false;     // its header has left the queue
+  bool refused = false;  // by a server that says that it did nothing with it
 
   // What nghttp2 has yet to take of the request's body.
   std::vector<std::uint8_t> outgoing;

@@ -96,13 +96,13 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
   bool HasRequestContent() const override { return request_content_length_ != 0; }
   bool IsHttp2() const override { return true; }
   ip_endpoint_t GetRemoteEndpoint() const override {
-    return stream_ ? router_->GetRemoteEndpoint() : ip_endpoint_t{};
+    return stream_ ? router_->connection()->GetRemoteEndpoint() : ip_endpoint_t{};
   }
   bool IsExpect100Continue() const override { return false; }
 
   bool CanReuseConnection() const override { return false; }  // it is the router's
   bool HasResponseBegun() const override { return stream_ && stream_->response_begun; }
-  Refusal GetRefusal() const override { return stream_ ? stream_->refusal : Refusal::kNotNow; }
+  bool IsUntouched() const override { return !stream_ || !stream_->sent || stream_->refused; }
 
  private:
   void ListHeaders(const network::RequestTarget& url, const RequestSettings& request) {

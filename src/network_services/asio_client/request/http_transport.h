@@ -18,13 +18,6 @@
 
 namespace network_casablanca {
 
-// What a server has said of a request with which it did nothing, so that it may be sent again.
-enum class Refusal {
-  kNone,
-  kNotNow,
-  kNotHere,  // the connection had taken as many as it takes
-};
-
 struct IHttpTransport : oxu::Interface<0xFC23F2E1> {
   // Both read to the end of the answer, and do nothing once that is reached.
   virtual oxu::Step<> ReadAndIgnoreResponseBody() = 0;
@@ -55,7 +48,8 @@ struct IHttpTransport : oxu::Interface<0xFC23F2E1> {
   virtual bool CanReuseConnection() const = 0;
   // Whether any byte of an answer has come.
   virtual bool HasResponseBegun() const = 0;
-  virtual Refusal GetRefusal() const = 0;
+  // Whether the request has never left, or the server says that it did nothing with it.
+  virtual bool IsUntouched() const = 0;
 };
 
 }  // namespace network_casablanca

@@ -1,5 +1,7 @@
 // Requests over TLS: whom they trust, and how they share HTTP/2 sessions.
 
+#include <atomic>
+#include <latch>
 #include <set>
 
 #include <openssl/ssl.h>
@@ -167,6 +169,76 @@ TEST_F(TlsTest, SendsAgainWhatMeetsADyingHttp2Session) {
                           }));
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Fetch(server.Url()).status, 200);
     EXPECT_EQ(server.connections(), 2u);
+  }
+}
+
+TEST_F(TlsTest, SendsAPostAgainOnlyWhenAnIdleHttp2SessionEndsBeforeItIsRead) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  const struct {
+    bool ping, reset;  // a reset is what the system sends for bytes that the server leaves unread
+    result_t result;
+  } cases[] = {{false, true, sOk},
+               {false, false, eUnexpectedNetworkError},
+               {true, true, eUnexpectedNetworkError}};
+  for (const auto& test : cases) {
+    std::atomic<int> requests = 0;
+    ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
+                            if (++requests != 2) return SendOk(peer, stream);
+                            if (test.ping) {
+                              peer.Send(std::string("\0\0\10\6\0\0\0\0\0and you?", 17));
+                              peer.Read(17);
+                            }
+                            if (test.reset) peer.Reset();
+                            return false;
+                          }));
+    EXPECT_EQ(Fetch(server.Url()).status, 200);
+    EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).result, test.result);
+  }
+}
+
+TEST_F(TlsTest, SendsWhatNoHttp2SessionTakesOnlyOnce) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  ScriptedServer server(tls, SpeakHttp2(SendOk));
+  RequestSettings request = Get(server.Url());
+  request.headers.push_back({"X-Large", string_t(100'000, 'x')});
+  EXPECT_EQ(Fetch(request).result, eUnspecified);
+  EXPECT_EQ(server.connections(), 1u);
+}
+
+// As after a change of this machine's address.
+TEST_F(TlsTest, LosesOneRequestToConnectionsThatFellSilentTogether) {
+  for (const bool http2 : {false, true}) {
+    client_.reset();
+    settings_.httpVersion = http2 ? http::kHttp2 : http::kHttp11;
+    ScriptedServer::Tls tls = Tls();
+    if (http2) tls.alpn = "h2";
+    std::latch both_asked(2);
+    std::atomic<bool> silent = false;
+    const auto is_heard = [&](Peer& peer) {
+      if (peer.number() < 2 && !silent) both_asked.arrive_and_wait();
+      return peer.number() >= 2 || !silent;
+    };
+    ScriptedServer server(tls, http2 ? SpeakHttp2([&](Peer& peer, const std::string& stream) {
+                            return !is_heard(peer) || SendOk(peer, stream);
+                          })
+                                     : ScriptedServer::Script([&](Peer& peer) {
+                                         while (peer.ReadRequest()) {
+                                           if (is_heard(peer)) peer.Send(HttpAnswer(200));
+                                         }
+                                       }));
+    RequestSettings request(RequestType::kPost, server.Url());
+    const Fetching first = Start(request), second = Start(request);
+    EXPECT_EQ(first.Wait().status + second.Wait().status, 400);
+    silent = true;
+    request.requestTimeout = 200;
+    EXPECT_EQ(Fetch(request).result, eTimeout);
+    request.requestTimeout.reset();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Fetch(request).status, 200);
+    EXPECT_EQ(server.connections(), 3u);
   }
 }
 

@@ -51,7 +51,6 @@ class ConnectionTest : public testing::Test {
   Socket Idle() {
     Socket socket = NewSocket();
     EXPECT_EQ(Connect(socket, echo_.port()), sOk);
-    socket->SetKeepAlive(true);
     return socket;
   }
   std::shared_ptr<TcpConnectionPool> NewPool(std::uint64_t interval = 60'000) {
@@ -131,16 +130,13 @@ TEST_F(ConnectionTest, PoolGivesTheLatestOfTheSameKey) {
   const Socket older = Idle(), newer = Idle(), apart = Idle();
   const Socket unwanted = Idle(), closed = Idle();
   apart->SetPoolPartition("apart");
-  unwanted->SetKeepAlive(false);
   closed->Close();
-  closed->SetKeepAlive(true);
   for (const Socket& socket : {older, newer, apart, unwanted, closed}) {
-    pool->ReleaseConnection(socket);
+    pool->ReleaseConnection(socket, /*keep_alive=*/socket != unwanted);
   }
 
   const ConnectionKey key{.endpoint = {kLoopback, echo_.port()}};
   EXPECT_EQ(pool->TryAcquire(key), newer);
-  EXPECT_TRUE(newer->IsReusedFromPool());
   EXPECT_EQ(pool->TryAcquire(key), older);
   EXPECT_EQ(pool->TryAcquire(key), nullptr);
 }
@@ -164,8 +160,7 @@ TEST_F(ConnectionTest, PoolKeepsASecureConnectionThatHasOnlyBroughtATicket) {
   WaitFor([&] { return sent.load(); });
 
   const auto pool = NewPool();
-  socket->SetKeepAlive(true);
-  pool->ReleaseConnection(socket);
+  pool->ReleaseConnection(socket, true);
   const ConnectionKey key{"host", {kLoopback, server.port()}, ConnectionKey::kSsl};
   EXPECT_EQ(pool->TryAcquire({"other", key.endpoint, key.type}), nullptr);
   EXPECT_EQ(pool->TryAcquire(key), socket);
@@ -177,12 +172,12 @@ TEST_F(ConnectionTest, PoolKeepsASecureConnectionThatHasOnlyBroughtATicket) {
 TEST_F(ConnectionTest, PoolDropsWhatIsNotQuietAnyMore) {
   const auto pool = NewPool();
   const Socket quiet = Idle();
-  pool->ReleaseConnection(quiet);
+  pool->ReleaseConnection(quiet, true);
   for (const char* text : {"unasked", "quit"}) {  // an echo, and the end of the stream
     const Socket socket = Idle();
     EXPECT_EQ(Write(socket, text), sOk);
     WaitFor([&] { return !socket->IsQuiet(); });
-    pool->ReleaseConnection(socket);
+    pool->ReleaseConnection(socket, true);
   }
   const ConnectionKey key{.endpoint = {kLoopback, echo_.port()}};
   EXPECT_EQ(pool->TryAcquire(key), quiet);
@@ -191,15 +186,18 @@ TEST_F(ConnectionTest, PoolDropsWhatIsNotQuietAnyMore) {
 TEST_F(ConnectionTest, PoolDropsWhatStayedIdleForAWholeInterval) {
   const auto pool = NewPool(20);
   std::vector<std::weak_ptr<TcpSocket>> idle;
-  const Deadline second_trim(40);
+  const Deadline interval(20);
   for (const char* partition : {"a", "b"}) {
     Socket socket = Idle();
     socket->SetPoolPartition(partition);
     idle.push_back(socket);
-    pool->ReleaseConnection(std::move(socket));
+    Await([&, socket = std::exchange(socket, nullptr)]() mutable -> Step<> {
+      pool->ReleaseConnection(std::move(socket), true);
+      co_return;
+    });
   }
   WaitFor([&] { return idle[0].expired(); });
-  EXPECT_EQ(second_trim.RemainingMilliseconds(), 0u);
+  EXPECT_EQ(interval.RemainingMilliseconds(), 0u);
   WaitFor([&] { return idle[1].expired(); });
 }
 

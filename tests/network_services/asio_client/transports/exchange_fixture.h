@@ -62,7 +62,7 @@ struct Exchange {
   std::uint16_t status = 0;
   std::string headers;  // "name=value;" for each
   bool reusable = false;
-  bool refused = false;
+  bool untouched = false;
 };
 
 class ExchangeFixture : public testing::Test {
@@ -118,7 +118,7 @@ class ExchangeFixture : public testing::Test {
       exchange.headers.append(name).append("=").append(value).append(";");
     }
     exchange.reusable = transport->CanReuseConnection();
-    exchange.refused = transport->GetRefusal() != Refusal::kNone;
+    exchange.untouched = transport->IsUntouched();
     co_await transport->StopTransport();
   }
 

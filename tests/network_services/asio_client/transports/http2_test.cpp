@@ -118,7 +118,7 @@ class Http2 : public ExchangeFixture {
       }
       for (const Task<>& task : running) co_await task;
       co_await ResumeOn(*io_);  // a turn for the write loop
-      retired_ = router->IsRetired();
+      retired_ = !router->TakesRequests();
       co_await router->CloseHttp2Session();
     }).get();
   }
@@ -230,9 +230,9 @@ TEST_F(Http2, AfterAGoAwayAcceptedStreamsFinishAndTheRestMayBeRepeated) {
     Answer(GoAway(1, code) + Ok(1) + Data(1, "late", kEnd), {&accepted, &refused});
     EXPECT_EQ(accepted.result, sOk);
     EXPECT_EQ(accepted.body->text(), "late");
-    EXPECT_FALSE(accepted.refused);
+    EXPECT_FALSE(accepted.untouched);
     EXPECT_EQ(refused.result, eUnexpected);
-    EXPECT_TRUE(refused.refused);
+    EXPECT_TRUE(refused.untouched);
     EXPECT_TRUE(retired_);
   }
 }
@@ -247,8 +247,8 @@ TEST_F(Http2, ARequestThatWaitedForItsTurnOnARetiredSessionMayBeRepeated) {
         peer.Send(GoAway(199, NGHTTP2_NO_ERROR));
       },
       all, {{NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, 100}});
-  EXPECT_FALSE(exchanges[99].refused);
-  EXPECT_TRUE(exchanges[100].refused);
+  EXPECT_FALSE(exchanges[99].untouched);
+  EXPECT_TRUE(exchanges[100].untouched);
 }
 
 TEST_F(Http2, TheEndOfTheSessionFailsOnlyWhatIsIncomplete) {
@@ -270,7 +270,7 @@ TEST_F(Http2, TheEndOfTheSessionFailsOnlyWhatIsIncomplete) {
     EXPECT_EQ(complete.result, sOk);
     EXPECT_EQ(complete.body->text(), "all");
     EXPECT_EQ(cut.result, test.result);
-    EXPECT_FALSE(cut.refused);
+    EXPECT_FALSE(cut.untouched);
   }
 }
 
@@ -386,11 +386,11 @@ TEST_F(Http2, TakesNoRequestAfterAFailedWriteThoughAnAnswerIsStillRead) {
     while (!reader.reading) co_await pause();
 
     std::vector<std::shared_ptr<Http2Stream>> late;
-    for (int i = 0; i < 1000 && !router->IsRetired(); ++i) {
+    for (int i = 0; i < 1000 && router->TakesRequests(); ++i) {
       late.push_back(router->NewStream(get, false, reader, {}));
       co_await pause();
     }
-    EXPECT_TRUE(router->IsRetired());
+    EXPECT_FALSE(router->TakesRequests());
     reader.gate.Set();
     co_await answer;
     for (const auto& stream : late) {
@@ -428,9 +428,9 @@ TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
     EXPECT_NE(cache.GetHttp2Session(444, "host").router(), router);
     EXPECT_NE(cache.GetHttp2Session(443, "host", "stricter").router(), router);
     {
-      const Http2Lease alone = cache.GetHttp2Session(443, "one", {}, /*alone=*/true);
+      const Http2Lease alone = cache.GetHttp2Session(443, "one", {}, Sharing::kAlone);
       EXPECT_NE(cache.GetHttp2Session(443, "one").router(), alone.router());
-      EXPECT_NE(cache.GetHttp2Session(443, "one", {}, /*alone=*/true).router(), alone.router());
+      EXPECT_NE(cache.GetHttp2Session(443, "one", {}, Sharing::kAlone).router(), alone.router());
     }
 
     auto socket = co_await connect(first);
