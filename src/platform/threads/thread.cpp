@@ -37,6 +37,7 @@ void RiseFromTheLowest(const LastingPriorities& lasting) {
 // Shared by the holder and the running thread.
 struct Thread::State {
   pthread_t handle{};
+  const std::uint32_t process = Generation();
   std::atomic<std::uint32_t> id{0};  // 0 until the thread runs
   std::unique_ptr<Task> task;
   const LastingPriorities of_creator = OwnLastingPriorities();
@@ -88,14 +89,16 @@ Thread& Thread::operator=(Thread&& other) noexcept {
   return *this;
 }
 
+bool Thread::held() const { return state_ && state_->process == Generation(); }
+
 std::uint32_t Thread::id() const {
-  if (!state_) return 0;
+  if (!held()) return 0;
   state_->id.wait(0);
   return state_->id;
 }
 
 bool Thread::Join(std::uint32_t milliseconds) {
-  if (!state_) return true;
+  if (!held()) return true;
   if (pthread_equal(state_->handle, pthread_self())) {
     Detach();
     return true;
@@ -107,13 +110,13 @@ bool Thread::Join(std::uint32_t milliseconds) {
 }
 
 void Thread::Detach() {
-  if (!state_) return;
+  if (!held()) return;
   pthread_detach(state_->handle);
   state_.reset();
 }
 
 std::shared_ptr<Waitable> Thread::end() const {
-  if (!state_) return nullptr;
+  if (!held()) return nullptr;
   return {state_, &state_->ended};
 }
 

@@ -32,7 +32,8 @@ class Thread {
     return StartTask(std::move(task));
   }
 
-  bool held() const { return state_ != nullptr; }
+  // False in a forked process, which has none of its parent's threads.
+  bool held() const;
 
   // The system's id of the thread, as CurrentThreadId answers on it; 0 when none is held.
   std::uint32_t id() const;
