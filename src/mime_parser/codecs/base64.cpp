@@ -53,12 +53,13 @@ void Base64Decoder::write(std::string_view bytes) {
   char* out = room(bytes.size() / 4 * 3 + 6);
   while (in != end) {
     if (held_ == 0 && !ended_) {
-      for (; end - in > 4; in += 4) {
+      for (; end - in >= 4; in += 4) {
         const std::int32_t group = kGroupBits[0][in[0]] | kGroupBits[1][in[1]] |
                                    kGroupBits[2][in[2]] | kGroupBits[3][in[3]];
         if (group < 0) break;
         out = putGroup(group, out);
       }
+      if (in == end) break;
       if (end - in >= 2 && in[0] == '\r' && in[1] == '\n') {
         in += 2;
         continue;
