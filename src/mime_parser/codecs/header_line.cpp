@@ -6,6 +6,7 @@
 
 #include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/base64.h>
+#include <oxu/runtime/text/string_view.h>
 #include <oxu/runtime/text/text_convert.h>
 
 #include "mime_parser/codecs/base64.h"
@@ -183,8 +184,10 @@ void encodeHeaderLine(std::string_view text, std::string& out, std::string_view 
 
 std::optional<std::string> decodeCharset(std::string_view charset, const std::string& text) {
   const std::string_view name = charset.substr(0, charset.find('*'));  // a language may follow
-  auto decoded = oxu::platform::CharsetToUtf8(name, text);
-  if (decoded && decoded->find("\uFFFD") == decoded->npos) return decoded;
+  if (!oxu::text::EqualsIgnoreCaseAscii(name, "utf-8")) {
+    auto decoded = oxu::platform::CharsetToUtf8(name, text);
+    if (decoded && decoded->find("\uFFFD") == decoded->npos) return decoded;
+  }
   // An escape sequence to another alphabet would be UTF-8, too.
   const bool utf8 = text.find('\x1B') == text.npos &&
                     oxu::text::ToUtf8Lossy(oxu::text::ToWideLossy(text)) == text;

@@ -9,6 +9,8 @@
 
 #include <oxu/runtime/text/ascii.h>
 
+#include "platform/process/forks.h"
+
 namespace oxu::platform {
 namespace {
 
@@ -69,6 +71,8 @@ void KeepLoaded(const std::string& charset) {
 }  // namespace
 
 std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_view text) {
+  const LibraryUse use(LibraryLock::kCharsets);
+  if (!use) return std::nullopt;
   const std::string name = SystemNameOf(charset);
   const iconv_t opened = iconv_open("UTF-8", name.c_str());
   if (opened == reinterpret_cast<iconv_t>(-1)) return std::nullopt;

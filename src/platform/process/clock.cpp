@@ -28,13 +28,13 @@ std::uint64_t MonotonicTicks() { return Ticks(CLOCK_MONOTONIC, 0); }
 std::uint64_t UptimeTicks() { return Ticks(CLOCK_BOOTTIME, 0); }
 
 void ReadTimeZone() {
-  if (const ZoneUse use; use) tzset();
+  if (const LibraryUse use(LibraryLock::kTimeZone); use) tzset();
 }
 
 // At first localtime_r reads the zone by itself.
 ZoneOffset LocalZoneOffset(std::int64_t unix_seconds) {
   static constinit std::atomic<ZoneOffset> today{};  // for a process that may not ask any more
-  const ZoneUse use;
+  const LibraryUse use(LibraryLock::kTimeZone);
   if (!use) return today;
   const time_t moment = unix_seconds;
   tm local{};

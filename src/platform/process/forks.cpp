@@ -30,7 +30,7 @@ constexpr int kInherited = -2;  // in place of a descriptor
 constinit std::atomic<OwnLockPlace*> own_locks = nullptr;
 
 constexpr int kLocked = INT_MIN / 2;
-constinit std::atomic<int> zone_users = 0;  // below 0: the zone is locked for good
+constinit std::atomic<int> library_users[2]{};  // below 0: that lock is taken for good
 
 void TakeSignals() {
   sigset_t none;
@@ -57,7 +57,9 @@ void BeginProcess() {
     if (place->descriptor < 0) continue;
     LetGoOf(place->descriptor.exchange(kInherited));
   }
-  if (zone_users != 0) zone_users = kLocked;
+  for (std::atomic<int>& users : library_users) {
+    if (users != 0) users = kLocked;
+  }
 }
 
 void KnowProcess() {
@@ -109,8 +111,9 @@ OwnLock MakeOwnLock(int descriptor) {
   return OwnLock(place);
 }
 
-ZoneUse::ZoneUse() : is_allowed_((KnowProcess(), ++zone_users > 0)) {}
+LibraryUse::LibraryUse(LibraryLock lock)
+    : users_(library_users[static_cast<int>(lock)]), is_allowed_((KnowProcess(), ++users_ > 0)) {}
 
-ZoneUse::~ZoneUse() { --zone_users; }
+LibraryUse::~LibraryUse() { --users_; }
 
 }  // namespace oxu::platform

@@ -37,18 +37,21 @@ struct OwnLockPlace {
 using OwnLock = std::unique_ptr<OwnLockPlace, OwnLockPlace::End>;
 OwnLock MakeOwnLock(int descriptor);
 
-// For a thread that asks the C library for the time zone. That has a lock for it, which stays taken
-// in a process that is forked meanwhile: there, nobody may ask any more.
-class ZoneUse {
+// For a thread that asks the C library for the time zone, or for a charset. That has a lock for
+// each, which stays taken in a process that is forked meanwhile: there, nobody may ask any more.
+enum class LibraryLock { kTimeZone, kCharsets };
+
+class LibraryUse {
  public:
-  ZoneUse();
-  ZoneUse(const ZoneUse&) = delete;
-  ZoneUse& operator=(const ZoneUse&) = delete;
-  ~ZoneUse();
+  explicit LibraryUse(LibraryLock lock);
+  LibraryUse(const LibraryUse&) = delete;
+  LibraryUse& operator=(const LibraryUse&) = delete;
+  ~LibraryUse();
 
   explicit operator bool() const { return is_allowed_; }
 
  private:
+  std::atomic<int>& users_;
   const bool is_allowed_;
 };
 
