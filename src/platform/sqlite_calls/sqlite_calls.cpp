@@ -30,11 +30,16 @@ struct Holder {
   const OwnLock lock = MakeOwnLock(file.descriptor());
 };
 
-// By each descriptor that SQLite has of a file. Null when the system has only POSIX locks for it,
-// or it may only be read.
-struct Holders {
+// What is known of a descriptor that SQLite has of a file.
+struct Use {
+  // Null when the system has only POSIX locks for the file, or it may only be read.
+  std::shared_ptr<const Holder> holder;
+  bool may_write = false;
+};
+
+struct Uses {
   std::mutex mutex;
-  std::map<int, std::shared_ptr<const Holder>> by_file;
+  std::map<int, Use> by_file;
 };
 
 bool AreSameFile(int one, int other) {
@@ -57,38 +62,38 @@ bool OpenHolder(int file, std::shared_ptr<const Holder>* holder) {
   return true;
 }
 
-bool FindHolder(int file, std::shared_ptr<const Holder>* holder) {
-  auto& [mutex, by_file] = ProcessWide<Holders>();
+bool FindUse(int file, Use* use) {
+  auto& [mutex, by_file] = ProcessWide<Uses>();
   const std::lock_guard lock(mutex);
   auto known = by_file.find(file);
   if (known == by_file.end()) {
     const auto same = std::ranges::find_if(
         by_file, [file](const auto& other) { return AreSameFile(other.first, file); });
-    std::shared_ptr<const Holder> found;
+    Use found;
+    found.may_write = (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
     if (same != by_file.end()) {
-      found = same->second;
-    } else if (!OpenHolder(file, &found)) {
+      found.holder = same->second.holder;
+    } else if (!OpenHolder(file, &found.holder)) {
       return false;
     }
     known = by_file.emplace(file, std::move(found)).first;
   }
-  *holder = known->second;
+  *use = known->second;
   return true;
 }
 
 // What is open only for reading takes no write lock, as with POSIX locks: SQLite tells by that who
 // may clean up. Whoever asks for one still learns whether others use the file.
 int Lock(int file, int command, struct flock* lock) {
-  std::shared_ptr<const Holder> holder;
-  if (!FindHolder(file, &holder)) return -1;
+  Use use;
+  if (!FindUse(file, &use)) return -1;
+  const auto& [holder, may_write] = use;
   const int locked = holder ? holder->file.descriptor() : file;
   const int get = holder ? F_OFD_GETLK : F_GETLK;
   const int set = holder ? F_OFD_SETLK : F_SETLK;
   lock->l_pid = 0;
   if (command == F_GETLK) return fcntl(locked, get, lock);
-  if (lock->l_type != F_WRLCK || (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY) {
-    return fcntl(locked, set, lock);
-  }
+  if (lock->l_type != F_WRLCK || may_write) return fcntl(locked, set, lock);
   struct flock other {};
   other.l_type = F_WRLCK;
   errno = fcntl(locked, get, &other) == 0 && other.l_type != F_UNLCK ? EAGAIN : EBADF;
@@ -111,7 +116,7 @@ int Fcntl(int file, int command, ...) {
 
 // Some locks SQLite only ends by this: they go when it has no other descriptor of the file.
 int Close(int file) {
-  auto& [mutex, by_file] = ProcessWide<Holders>();
+  auto& [mutex, by_file] = ProcessWide<Uses>();
   std::unique_lock lock(mutex);
   auto entry = by_file.extract(file);
   lock.unlock();
