@@ -52,8 +52,8 @@ void Load() {
   platform::HandleSegmentationFaults();
   platform::CatchFaults([] {
     sqlite3_initialize();
-    const auto find = reinterpret_cast<decltype(&::sqlite3_vfs_find)>(
-        library->Symbol("sqlite3_vfs_find"));
+    const auto find =
+        reinterpret_cast<decltype(&::sqlite3_vfs_find)>(library->Symbol("sqlite3_vfs_find"));
     if (find) platform::ReplaceSystemCalls(find(nullptr));
   });
   is_done = true;

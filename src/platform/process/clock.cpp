@@ -33,14 +33,17 @@ void ReadTimeZone() {
 
 // At first localtime_r reads the zone by itself.
 ZoneOffset LocalZoneOffset(std::int64_t unix_seconds) {
-  static constinit std::atomic<ZoneOffset> today{};  // for a process that may not ask any more
+  // For a process that may not ask any more: twice the seconds, and 1 for daylight saving time.
+  static constinit std::atomic<std::int32_t> today = 0;
   const LibraryUse use(LibraryLock::kTimeZone);
-  if (!use) return today;
+  if (!use) return {today >> 1, (today & 1) != 0};
   const time_t moment = unix_seconds;
   tm local{};
   if (!localtime_r(&moment, &local)) return {};
   const ZoneOffset offset{static_cast<std::int32_t>(local.tm_gmtoff), local.tm_isdst > 0};
-  if (std::abs(moment - time(nullptr)) < kSecondsOfDay) today = offset;
+  if (std::abs(moment - time(nullptr)) < kSecondsOfDay) {
+    today = offset.seconds * 2 + offset.daylight;
+  }
   return offset;
 }
 

@@ -63,7 +63,8 @@ void BeginProcess() {
 }
 
 void KnowProcess() {
-  if (!has_begun->load(std::memory_order_relaxed)) [[unlikely]] BeginProcess();
+  if (!has_begun->load(std::memory_order_relaxed)) [[unlikely]]
+    BeginProcess();
 }
 
 int Load() {

@@ -28,9 +28,7 @@ struct Owner {
 // the end of the process.
 class EndingThreads {
  public:
-  static EndingThreads& Get() {
-    return platform::ProcessWide<EndingThreads>();
-  }
+  static EndingThreads& Get() { return platform::ProcessWide<EndingThreads>(); }
   EndingThreads() {
     std::atexit([] { Get().AwaitAll(nullptr, kPatienceAtExit); });
   }
