@@ -4,6 +4,7 @@
 #include <array>
 #include <limits>
 #include <new>
+#include <ranges>
 
 #define ZLIB_CONST
 #include <zlib.h>
@@ -37,18 +38,19 @@ std::unique_ptr<ContentDecoder> ContentDecoder::Create(TracerRef tracer, std::ui
   return std::unique_ptr<ContentDecoder>(new ContentDecoder(tracer, gzip, piece_size));
 }
 
-bool ContentDecoder::SufficesFor(std::string_view accepted) {
-  do {
-    std::string_view coding = accepted.substr(0, accepted.find(','));
-    accepted.remove_prefix(std::min(coding.size() + 1, accepted.size()));
-    coding.remove_prefix(std::min(coding.find_first_not_of(" \t"), coding.size()));
-    coding = coding.substr(0, coding.find_first_of("; \t"));
+std::string ContentDecoder::SelectKnown(std::string_view accepted) {
+  std::string known;
+  for (const auto part : std::views::split(accepted, ',')) {
+    const std::string_view item(part.begin(), part.end());
+    const auto coding = text::Trim(item.substr(0, item.find(';')), text::IsSpace);
     if (!text::EqualsIgnoreCaseAscii(coding, "gzip") &&
         !text::EqualsIgnoreCaseAscii(coding, "deflate")) {
-      return false;
+      continue;
     }
-  } while (!accepted.empty());
-  return true;
+    if (!known.empty()) known += ',';
+    known += item;
+  }
+  return known;
 }
 
 ContentDecoder::ContentDecoder(TracerRef tracer, bool gzip, std::size_t piece_size)

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -25,8 +26,8 @@ class ContentDecoder {
                                                 std::string_view coding, std::size_t piece_size);
   ~ContentDecoder();
 
-  // Whether an Accept-Encoding names codings, and none but these.
-  static bool SufficesFor(std::string_view accepted);
+  // What an Accept-Encoding says of these codings; empty when it names neither.
+  static std::string SelectKnown(std::string_view accepted);
 
   // Takes bytes off the front of `input` until they make a piece, which is good until the next
   // call. It is empty only when all input is used and all output given. What follows the end of the

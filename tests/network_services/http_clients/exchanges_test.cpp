@@ -50,9 +50,11 @@ TEST_P(EitherStack, TakesNoCompressedBodyForWholeThatIsCutShort) {
     return HttpAnswer(200, body, "Content-Encoding: gzip\r\n");
   }));
   const Client client = MakeClient();
-  const Ask ask{.accept_encoding = "gzip"};
-  EXPECT_THAT(Send(client, server.Url("/cut"), ask), EndsWith(eUnexpected));
-  EXPECT_EQ(Send(client, server.Url("/two"), ask).body, "hellohello");
+  for (const char* accepted : {"gzip", "br, gzip"}) {
+    const Ask ask{.accept_encoding = accepted};
+    EXPECT_THAT(Send(client, server.Url("/cut"), ask), EndsWith(eUnexpected)) << accepted;
+    EXPECT_EQ(Send(client, server.Url("/two"), ask).body, "hellohello") << accepted;
+  }
 }
 
 TEST_P(EitherStack, EscapesWhatNoRequestLineMayHave) {

@@ -721,7 +721,20 @@ TEST_F(Libcurl, EndsALogOnOnItsConnectionThoughAnotherRequestToThePeerTimesOut) 
   EXPECT_EQ(server.connections(), 2u);
 }
 
-// Whether libcurl decodes them, as it does when more was asked for than gzip and deflate, or we do.
+TEST_F(Libcurl, OffersOnlyTheCodingsThatItUndoes) {
+  ScriptedServer server(AnswerRequests([](const ScriptedServer::Request& request) {
+    return HttpAnswer(200, request.Header("Accept-Encoding").value_or("nothing"));
+  }));
+  const Client client = MakeClient();
+  const std::pair<const char*, const char*> kCases[] = {
+      {"", "nothing"},
+      {"br, identity", "nothing"},
+      {"gzip, br, Deflate;q=0.5", "gzip, Deflate;q=0.5"}};
+  for (const auto& [accepted, offered] : kCases) {
+    EXPECT_EQ(Send(client, server.Url(), {.accept_encoding = accepted}).body, offered);
+  }
+}
+
 TEST_F(Libcurl, UndoesCodingsOnTopOfEachOther) {
   using namespace std::string_literals;
   const std::string zipped =
@@ -734,10 +747,8 @@ TEST_F(Libcurl, UndoesCodingsOnTopOfEachOther) {
       {"gzip\r\nContent-Encoding: identity, deflate\r\n", twice}};
   for (const auto& [codings, body] : kCases) {
     ScriptedServer server(AnswerWith(200, body, "Content-Encoding: " + codings));
-    for (const char* accepted : {"gzip", "gzip, br"}) {
-      EXPECT_EQ(Send(MakeClient(), server.Url(), {.accept_encoding = accepted}).body, "hello")
-          << accepted << " " << codings;
-    }
+    EXPECT_EQ(Send(MakeClient(), server.Url(), {.accept_encoding = "gzip"}).body, "hello")
+        << codings;
   }
 }
 

@@ -250,11 +250,9 @@ void Transfer::OnHeadEnded() {
   ChooseDecoders();
 }
 
-// libcurl takes a gzip body for whole that is cut short, and knows no second member. Where other
-// codings may come too, all are left to it.
 void Transfer::ChooseDecoders() {
   decoders_.clear();
-  if (!ContentDecoder::SufficesFor(request_.accept_encoding)) return;
+  if (request_.accept_encoding.empty()) return;
   for (const auto& [name, value] : outcome_.response.HeaderFields) {
     if (!oxu::text::EqualsIgnoreCaseAscii(name, "Content-Encoding")) continue;
     for (const auto part : std::views::split(std::string_view(value), ',')) {

@@ -185,11 +185,12 @@ void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
   handles.Set(CURLOPT_FOLLOWLOCATION, false);
   SetServerAuthOptions(handles, request);
   SetProxyOptions(handles, log, proxy);
-  if (!request.accept_encoding.empty()) {
-    log(kTraceDebug) << " Set CURLOPT_ACCEPT_ENCODING " << request.accept_encoding;
-    handles.Set(CURLOPT_ACCEPT_ENCODING, request.accept_encoding.c_str());
-    handles.Set(CURLOPT_HTTP_CONTENT_DECODING,
-                !ContentDecoder::SufficesFor(request.accept_encoding));
+  // libcurl would take a gzip body for whole that is cut short, and knows no second member.
+  handles.Set(CURLOPT_HTTP_CONTENT_DECODING, false);
+  if (const std::string codings = ContentDecoder::SelectKnown(request.accept_encoding);
+      !codings.empty()) {
+    log(kTraceDebug) << " Set CURLOPT_ACCEPT_ENCODING " << codings;
+    handles.Set(CURLOPT_ACCEPT_ENCODING, codings.c_str());
   }
   SetKeepAlive(handles, request);
   handles.Set(CURLOPT_NOSIGNAL, true);
