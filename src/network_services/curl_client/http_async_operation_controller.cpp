@@ -194,8 +194,7 @@ Controller::Turn Controller::SubRequestCompleted() {
   if ((result == eCancelled || result == eTimeout) && resolution_->left_to_libcurl()) {
     HttpInit::MarkCanceledRequest();
   }
-  if (outcome_.met_ending_connection && !request_->needs_new_connection &&
-      !stop_.IsStopRequested()) {
+  if (outcome_.met_ending_connection && !request_->needs_new_connection) {
     log_(kTraceInfo) << ": the server was ending the connection; sending again on a new one";
     return PrepareTransfer(/*on_new_connection=*/true);
   }

@@ -13,8 +13,8 @@ struct SentRequest {
   using Clock = std::chrono::steady_clock;
 
   // Another connection may have more luck. But an answer can be lost with its connection, and then
-  // the request has been carried out, or is what has brought the server down. A server can also work
-  // on one and leave its body unread, but hardly ends the connection at once then.
+  // the request has been carried out, or is what has brought the server down. A server can also
+  // work on one and leave its body unread, but hardly ends the connection at once then.
   bool MayBeSentAgain() const {
     return may_be_done_twice || untouched ||
            (on_idle_connection && partly_unread && Clock::now() - sent < std::chrono::seconds(1));

@@ -1,5 +1,6 @@
 #include "platform/socket/socket.h"
 
+#include <errno.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -38,6 +39,8 @@ PeerSigns GetPeerSigns(int socket) {
   return {info.tcpi_state == TCP_CLOSE || info.tcpi_unacked != 0,
           std::chrono::steady_clock::now() - std::chrono::milliseconds(info.tcpi_last_data_recv)};
 }
+
+bool IsReset(long system_error) { return system_error == ECONNRESET || system_error == EPIPE; }
 
 void Acknowledge(int socket) {
   const int on = 1;

@@ -26,6 +26,11 @@ struct PeerSigns {
   std::chrono::steady_clock::time_point last_heard;  // when something came to be read
 };
 PeerSigns GetPeerSigns(int socket);
+
+// Whether that error of a connection, as the system numbers it, says that its peer has ended it
+// before its program had read all that was sent.
+bool IsReset(long system_error);
+
 inline bool HasLostBytes(int socket) { return GetPeerSigns(socket).has_lost_bytes; }
 
 // Confirms now what has been received, which the system would put off for up to 40 ms.

@@ -1,4 +1,6 @@
 // Exchanges in which one side does what the other need not expect.
+#include <latch>
+
 #include "client_fixture.h"
 
 namespace network_services::http_client {
@@ -54,6 +56,43 @@ TEST_P(EitherStack, TakesNoCompressedBodyForWholeThatIsCutShort) {
     const Ask ask{.accept_encoding = accepted};
     EXPECT_THAT(Send(client, server.Url("/cut"), ask), EndsWith(eUnexpected)) << accepted;
     EXPECT_EQ(Send(client, server.Url("/two"), ask).body, "hellohello") << accepted;
+  }
+}
+
+// As after a change of this machine's address. An answer that comes yet shows that its way is
+// sound.
+TEST_P(EitherStack, LosesOneRequestToConnectionsThatFellSilentTogether) {
+  for (const bool cancelled : {false, true}) {
+    constexpr std::size_t kCount = 4;
+    std::latch all_asked(kCount), one_lost(1);
+    ScriptedServer server([&](ScriptedServer::Connection& peer) {
+      const bool early = peer.number() < kCount;
+      for (bool first = early; const auto request = peer.ReadRequest(); first = false) {
+        if (first) all_asked.arrive_and_wait();
+        if (request->target == "/slow") one_lost.wait();
+        peer.Send(HttpAnswer(200));
+        if (early && request->target != "/slow") return peer.WaitForClose();
+      }
+    });
+    const Client client = MakeClient();
+    const Pending slow = Start(client, server.Url("/slow"));
+    std::vector<Pending> requests;
+    while (requests.size() < kCount - 1) requests.push_back(Start(client, server.Url()));
+    for (const Pending& request : requests) EXPECT_THAT(request.Get(), HasStatus(200));
+
+    const Pending lost = Start(client, server.Url(), {.timeout_ms = cancelled ? 20'000u : 1000u});
+    if (cancelled) {
+      EXPECT_EQ(lost.operation->TimedWait(1100), eTimeout);
+      lost.operation->Cancel();
+    }
+    EXPECT_THAT(lost.Get(), EndsWith(cancelled ? eCancelled : eTimeout));
+    one_lost.count_down();
+    EXPECT_THAT(slow.Get(), HasStatus(200));
+    requests.clear();
+    while (requests.size() < kCount) {
+      requests.push_back(Start(client, server.Url("/slow"), {.timeout_ms = 5000}));
+    }
+    for (const Pending& request : requests) EXPECT_THAT(request.Get(), HasStatus(200));
   }
 }
 

@@ -304,25 +304,57 @@ TEST_F(Libcurl, TakesASilentCloseAsTheEndOfABodyWithoutLength) {
   }
 }
 
-TEST_F(Libcurl, FindsAUnixSocketInTheAuthorityOnly) {
+struct UnixServer {
+  UnixServer() {
+    sockaddr_un address{AF_UNIX, {}};
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    listen(listener, 1);
+  }
+  ~UnixServer() { close(listener); }
+
+  static std::string AnswerTo(int peer) {
+    std::string head(1000, 0);
+    EXPECT_GT(read(peer, head.data(), head.size()), 0);
+    const std::string answer = HttpAnswer(204);
+    EXPECT_GT(write(peer, answer.data(), answer.size()), 0);
+    return head;
+  }
+
   const TemporaryFolder folder;
-  sockaddr_un address{AF_UNIX, {}};
   const std::string path = folder.path() / "socket";
-  path.copy(address.sun_path, sizeof address.sun_path - 1);
   const int listener = socket(AF_UNIX, SOCK_STREAM, 0);
-  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-  listen(listener, 1);
+};
+
+TEST_F(Libcurl, SendsAPostAgainThatAUnixSocketHasDroppedUnread) {
+  for (const bool reads : {false, true}) {
+    const UnixServer server;
+    const Client client = MakeClient();
+    const std::string url = "http://app.test:[" + server.path + "]/";
+    const Pending first = Start(client, url);
+    const int peer = accept(server.listener, nullptr, nullptr);
+    server.AnswerTo(peer);
+    EXPECT_THAT(first.Get(), HasStatus(204));
+    const Pending post = Start(client, url, {.type = RequestType::kPost, .body = "pay"});
+    std::string request(1000, 0);
+    EXPECT_GT(recv(peer, request.data(), request.size(), reads ? 0 : MSG_PEEK), 0);
+    close(peer);
+    const int next = reads ? -1 : accept(server.listener, nullptr, nullptr);
+    if (!reads) server.AnswerTo(next);
+    EXPECT_EQ(post.Get().result, reads ? eUnexpectedNetworkError : sOk);
+    close(next);
+  }
+}
+
+TEST_F(Libcurl, FindsAUnixSocketInTheAuthorityOnly) {
+  const UnixServer app;
   const Client client = MakeClient();
-  const Pending request = Start(client, "http://app.test:[" + path + "]/a");
+  const Pending request = Start(client, "http://app.test:[" + app.path + "]/a");
   ASSERT_EQ(request.started, sOk);
-  const int peer = accept(listener, nullptr, nullptr);
-  std::string head(1000, 0);
-  EXPECT_GT(read(peer, head.data(), head.size()), 0);
-  EXPECT_THAT(head, StartsWith("GET /a HTTP/1.1\r\nHost: app.test\r\n"));
-  const std::string answer = HttpAnswer(204);
-  EXPECT_GT(write(peer, answer.data(), answer.size()), 0);
+  const int peer = accept(app.listener, nullptr, nullptr);
+  EXPECT_THAT(app.AnswerTo(peer), StartsWith("GET /a HTTP/1.1\r\nHost: app.test\r\n"));
   EXPECT_THAT(request.Get(), HasStatus(204));
-  close(peer), close(listener);
+  close(peer);
 
   ScriptedServer server(AnswerWith(200));
   EXPECT_THAT(Send(client, server.Url(R"(/?f={"a":[1]})")), HasStatus(200));
@@ -678,26 +710,6 @@ TEST_F(Libcurl, KnowsAnEndingConnectionOverHttp2FromARefusalAndFromALostOne) {
     EXPECT_EQ(server.connections(), result == sOk ? 2u : 1u);
     EXPECT_THAT(Send(client, server.Url()), HasStatus(200));
   }
-}
-
-// As after a change of this machine's address.
-TEST_F(Libcurl, LosesOneRequestToConnectionsThatFellSilentTogether) {
-  std::latch both_asked(2);
-  ScriptedServer server([&](ScriptedServer::Connection& peer) {
-    while (peer.ReadRequest()) {
-      if (peer.number() < 2) both_asked.arrive_and_wait();
-      peer.Send(HttpAnswer(200));
-      if (peer.number() < 2) return peer.WaitForClose();
-    }
-  });
-  const Client client = MakeClient();
-  const Pending requests[] = {Start(client, server.Url()), Start(client, server.Url())};
-  for (const Pending& request : requests) EXPECT_THAT(request.Get(), HasStatus(200));
-  EXPECT_THAT(Send(client, server.Url(), {.timeout_ms = 1000}), EndsWith(eTimeout));
-  for (int times = 0; times < 2; ++times) {
-    EXPECT_THAT(Send(client, server.Url(), {.timeout_ms = 20'000}), HasStatus(200));
-  }
-  EXPECT_EQ(server.connections(), 3u);
 }
 
 // On another it would have to begin anew.

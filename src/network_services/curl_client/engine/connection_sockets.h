@@ -3,10 +3,10 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <ranges>
 
 #include <oxu/runtime/value/ip_address.h>
 
@@ -15,9 +15,11 @@
 namespace network_services::http_client {
 
 struct ConnectionSocket {
-  int number = -1;  // until libcurl has closed it
-  oxu::ip_endpoint_t peer = {};
-  bool may_be_lost = false;
+  using Clock = std::chrono::steady_clock;
+
+  int number = -1;                       // until libcurl has closed it
+  oxu::ip_endpoint_t peer = {};          // without a scope, which libcurl doesn't tell
+  Clock::time_point in_vain_since = {};  // when the last one to that peer was sent that waited so
 };
 
 class ConnectionSockets {
@@ -29,7 +31,8 @@ class ConnectionSockets {
   int Open(int family, int type, int protocol, const oxu::ip_endpoint_t& peer) {
     const int number = oxu::platform::OpenSocket(family, type, protocol);
     if (number >= 0) {
-      sockets_[number] = std::make_shared<ConnectionSocket>(ConnectionSocket{number, peer});
+      sockets_[number] = std::make_shared<ConnectionSocket>(
+          ConnectionSocket{number, {peer.address(), peer.port()}});
     }
     return number;
   }
@@ -38,25 +41,20 @@ class ConnectionSockets {
     oxu::platform::CloseSocket(number);
   }
 
-  // One with this port of ours; a closed one when there is none.
-  std::shared_ptr<const ConnectionSocket> Find(std::uint16_t local_port) const {
-    for (const auto& [number, socket] : std::views::reverse(sockets_)) {
-      if (oxu::platform::GetLocalPort(number) == local_port) return socket;
+  // Null for a UNIX socket, which has no port.
+  std::shared_ptr<const ConnectionSocket> Find(const oxu::ip_endpoint_t& peer,
+                                               std::uint16_t local_port) const {
+    for (const auto& [number, socket] : sockets_) {
+      if (socket->peer == peer && oxu::platform::GetLocalPort(number) == local_port) return socket;
     }
-    return std::make_shared<ConnectionSocket>();
-  }
-  // Whether the connection with this port of ours has something to read, if only its end. Two that
-  // lead to different servers can have the same port: then this is about both.
-  bool HasUnreadBytes(std::uint16_t local_port) const {
-    return std::ranges::any_of(sockets_, [&](const auto& entry) {
-      return oxu::platform::GetLocalPort(entry.first) == local_port &&
-             oxu::platform::IsReadable(entry.first);
-    });
+    return nullptr;
   }
 
-  // Where one connection has fallen silent, the others to that peer may have lost their path too.
-  void Distrust(const oxu::ip_endpoint_t& peer) {
-    for (auto& [number, socket] : sockets_) socket->may_be_lost |= socket->peer == peer;
+  // A request to that peer was sent then, and has waited in vain.
+  void OnVainWait(const oxu::ip_endpoint_t& peer, ConnectionSocket::Clock::time_point sent) {
+    for (const auto& [number, socket] : sockets_) {
+      if (socket->peer == peer) socket->in_vain_since = std::max(socket->in_vain_since, sent);
+    }
   }
 
  private:

@@ -59,14 +59,14 @@ std::optional<std::size_t> BodyStreams::Read(std::span<char> buffer) {
   return total;
 }
 
-bool BodyStreams::Seek(SeekOrigin origin, std::int64_t offset) {
-  std::uint64_t position = 0;
-  const result_t result = input_->Seek(origin, offset, &position);
-  if (Failed(result)) {
+bool BodyStreams::Rewind() {
+  if (left_ == announced_) return true;
+  log_(kTraceDebug) << " SeekIO " << input() << " offset 0 from 0";
+  if (const result_t result = input_->Seek(kSeekBegin, 0, nullptr); Failed(result)) {
     log_(kTraceError) << " SeekIO: m_inputIo Seek failed " << ResultCodeWithText{result};
     return false;
   }
-  left_ = announced_ - std::min(position, announced_);
+  left_ = announced_;
   return true;
 }
 

@@ -37,9 +37,8 @@ class BodyStreams {
   // Fills the buffer unless the announced size ends. Nothing after a failure, and when the input
   // ends before.
   std::optional<std::size_t> Read(std::span<char> buffer);
-  bool Seek(oxu::SeekOrigin origin, std::int64_t offset);
   // To the first byte of the body, when some of it has been read.
-  bool Rewind() { return left_ == announced_ || Seek(oxu::kSeekBegin, 0); }
+  bool Rewind();
 
   // Raises what the output fails with.
   void Write(std::span<const char> data);

@@ -43,10 +43,6 @@ constexpr std::size_t kPieceSize = CURL_MAX_WRITE_SIZE;
 // Of codings on top of each other. More would only fill the memory.
 constexpr std::size_t kMostCodings = 5;
 
-// A server can work on a request and leave its body unread, but hardly end the connection within
-// this time after the request has left.
-constexpr std::chrono::milliseconds kAtOnce{1000};
-
 // What libcurl ends with when the connection goes while it is in use: over HTTP/2 with
 // CURLE_PARTIAL_FILE, since CURLE_HTTP2_STREAM is the server's word on this request alone.
 bool IsBrokenConnection(int code) {
@@ -104,9 +100,9 @@ void Transfer::SetCallbacks() {
       return t.ReadFromIO({buffer, count});
     });
   });
-  set(CURLOPT_SEEKFUNCTION, CURLOPT_SEEKDATA, [](void* self, curl_off_t offset, int origin) {
-    return Call(self, CURL_SEEKFUNC_FAIL, [&](Transfer& t) { return t.SeekIO(offset, origin); });
-  });
+  // OnPrerequestCallback rewinds the body, if the request may be sent again.
+  handles_.Set(
+      CURLOPT_SEEKFUNCTION, +[](void*, curl_off_t, int) { return CURL_SEEKFUNC_OK; });
   set(CURLOPT_HEADERFUNCTION, CURLOPT_HEADERDATA, [](char* line, Size, Size count, void* self) {
     return Call(self, Size{0}, [&](Transfer& t) { return t.WriteHeader({line, count}); });
   });
@@ -208,23 +204,9 @@ std::size_t Transfer::ReadFromIO(std::span<char> buffer) {
   return request_.bodies.Read(buffer).value_or(CURL_READFUNC_ABORT);
 }
 
-int Transfer::SeekIO(curl_off_t offset, int origin) {
-  log_(kTraceDebug) << " SeekIO " << request_.bodies.input() << " offset " << offset << " from "
-                    << origin;
-  if (tls_ && tls_->refused()) {
-    log_(kTraceError) << " SeekIO: break because of verification error ";
-    return CURL_SEEKFUNC_FAIL;
-  }
-  if (IsRepeatedByLibcurl()) return CURL_SEEKFUNC_FAIL;
-  if (!request_.bodies.input()) return CURL_SEEKFUNC_OK;  // nothing has been sent
-  const oxu::SeekOrigin from = origin == SEEK_CUR   ? oxu::kSeekCurrent
-                               : origin == SEEK_END ? oxu::kSeekEnd
-                                                    : oxu::kSeekBegin;
-  return request_.bodies.Seek(from, offset) ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
-}
-
 std::size_t Transfer::WriteHeader(std::string_view line) {
   if (const auto answer = HoldBack("WriteHeader", 0)) return *answer;
+  if (sent_) sent_->partly_unread = false;  // who answers hasn't ended the connection unread
   if ((header_bytes_ += line.size()) > kMostHeaderBytes) {
     log_(kTraceError) << " WriteHeader: too many headers";
     abort_ = Abort::kTooManyHeaders;
@@ -300,7 +282,6 @@ curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
   const oxu::ip_endpoint_t remote = oxu::network::ToEndpoint(address.addr);
   if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
   Report(ConnectionEvent::kConnecting, "Connecting");
-  opened_socket_ = true;
   return processor().sockets().Open(address.family, address.socktype, address.protocol, remote);
 }
 
@@ -309,21 +290,23 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   log_(kTraceInfo) << " OnPrerequestCallback primaryIp " << remote << ":" << remote_port
                    << " localIp " << local << ":" << local_port;
   if ((tls_ && tls_->refused()) || IsRepeatedByLibcurl()) return CURL_PREREQFUNC_ABORT;
-  on_kept_connection_ = !std::exchange(opened_socket_, false);
-  socket_ = processor().sockets().Find(static_cast<std::uint16_t>(local_port));
-  if (on_kept_connection_ && IsSpoilt(static_cast<std::uint16_t>(local_port))) {
+  const long connections = handles_.GetNumber(CURLINFO_NUM_CONNECTS);
+  const bool kept = connections == std::exchange(connections_, connections);
+  socket_ = processor().sockets().Find(ToEndpoint(remote, remote_port),
+                                       static_cast<std::uint16_t>(local_port));
+  sent_ = SentRequest{.may_be_done_twice = request_.type != RequestType::kPost,
+                      .on_idle_connection = kept};
+  header_bytes_ = 0;
+  if (kept && IsSpoilt()) {
     log_(oxu::kTraceWarning) << " the kept connection has ended, or brought what nobody asked for";
-    End(Abort::kSpoiltConnection);
+    sent_->untouched = true;
+    End(Abort::kLostConnection);
     return CURL_PREREQFUNC_ABORT;
   }
   // After the first step of a log-on libcurl rewinds a body only if some of it was sent: what it
   // had merely read would be missing.
   if (!request_.bodies.Rewind()) return CURL_PREREQFUNC_ABORT;
-  header_bytes_ = latest_header_bytes_ = 0;
-  latest_progress_ = {};
-  has_lost_bytes_ = false;
-  begun_ = latest_movement_ = Clock::now();
-  peer_ = ToEndpoint(remote, remote_port);
+  latest_movement_ = sent_->sent;
   outcome_.endpoint = ToEndpoint(remote, request_.url.port);
   if (const auto own = ToEndpoint(local, local_port); !own.empty()) outcome_.local_endpoint = own;
   Report(ConnectionEvent::kConnected, "Connected!");
@@ -333,8 +316,8 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
 // libcurl sends again by itself what met the end of a kept connection, even a POST that the server
 // has worked on by then. With a body that is for the controller to decide.
 bool Transfer::IsRepeatedByLibcurl() {
-  if (!begun_ || header_bytes_ > 0 || !request_.SendsBody()) return false;
-  abort_ = Abort::kRepeat;
+  if (!sent_ || header_bytes_ > 0 || !request_.SendsBody()) return false;
+  abort_ = Abort::kLostConnection;
   return true;
 }
 
@@ -343,17 +326,15 @@ bool Transfer::UsesHttp2() const {
   return connection && IsHttp2Selected(connection);
 }
 
-// Over HTTP/1.1 unread bytes would be taken for the answer. HTTP/2 has frames that come at any
-// time, and knows what belongs to whom.
-bool Transfer::IsSpoilt(std::uint16_t local_port) const {
-  const bool in_use = begun_.has_value();  // by the first step of a log-on
-  if (!in_use && socket_->may_be_lost) return true;
+// Of a kept connection: whether its path may be lost, or something has come that nobody has asked
+// for, if only its end. Over HTTP/1.1 that would be taken for the answer. HTTP/2 has frames that
+// come at any time, and knows what belongs to whom. Of UNIX sockets libcurl itself notices the end.
+bool Transfer::IsSpoilt() const {
+  if (!socket_) return false;
+  if (oxu::platform::GetPeerSigns(socket_->number).last_heard < socket_->in_vain_since) return true;
   if (UsesHttp2()) return false;
-  if (const SSL* const connection = handles_.GetTlsConnection();
-      connection && SSL_pending(connection) > 0) {
-    return true;
-  }
-  return processor().sockets().HasUnreadBytes(local_port);
+  const SSL* const connection = handles_.GetTlsConnection();
+  return (connection && SSL_pending(connection) > 0) || oxu::platform::IsReadable(socket_->number);
 }
 
 // By itself libcurl would keep a connection of HTTP/2.
@@ -366,26 +347,23 @@ void Transfer::End(Abort reason) {
 // seconds.
 bool Transfer::OnProgress(const HttpProgressInfo& progress) {
   progress_.Update(progress);
-  if (!begun_) return true;
+  if (!sent_) return true;
   if (header_bytes_ == 0) LookAtSocket();
-  const Clock::time_point now = Clock::now();
-  if (progress.UploadProcessedSize > latest_progress_.UploadProcessedSize ||
-      progress.DownloadCurrentSize > latest_progress_.DownloadCurrentSize ||
-      header_bytes_ != latest_header_bytes_ || (tls_ && tls_->paused())) {
-    latest_progress_ = progress;
-    latest_header_bytes_ = header_bytes_;
+  const auto now = SentRequest::Clock::now();
+  const std::uint64_t moved =
+      progress.UploadProcessedSize + progress.DownloadCurrentSize + header_bytes_;
+  if (moved != std::exchange(moved_bytes_, moved) || (tls_ && tls_->paused())) {
     latest_movement_ = now;
   }
   if (now - latest_movement_ < request_.StandstillLimit()) return true;
   End(Abort::kStandstill);
-  processor().sockets().Distrust(peer_);
   return false;
 }
 
 void Transfer::LookAtSocket() {
-  if (socket_->number < 0) return;
-  if (on_kept_connection_) {
-    has_lost_bytes_ = oxu::platform::HasLostBytes(socket_->number);
+  if (!socket_ || socket_->number < 0) return;
+  if (sent_->on_idle_connection) {
+    sent_->partly_unread = oxu::platform::GetPeerSigns(socket_->number).has_lost_bytes;
   } else if (tls_) {
     // Many servers hold their first answer back until their session tickets are confirmed.
     oxu::platform::Acknowledge(socket_->number);
@@ -413,13 +391,22 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 }
 
 void Transfer::CollectOutcome(int code) {
-  if (abort_ == Abort::kRepeat) code = CURLE_GOT_NOTHING;
+  if (abort_ == Abort::kLostConnection) code = CURLE_GOT_NOTHING;
   outcome_.code = code;
   outcome_.result = Judge(code);
-  outcome_.may_be_carried_out = begun_ && request_.type == RequestType::kPost;
-  outcome_.met_ending_connection =
-      abort_ == Abort::kSpoiltConnection || (IsBrokenConnection(code) && MayBeSentAgain());
   if (tls_) outcome_.result = tls_->Finish(outcome_.result);
+  if (sent_) {
+    if (!socket_ && header_bytes_ == 0) {
+      sent_->partly_unread = oxu::platform::IsReset(handles_.GetNumber(CURLINFO_OS_ERRNO));
+    }
+    outcome_.may_be_carried_out = !sent_->may_be_done_twice;
+    const bool answered = header_bytes_ > 0 && handles_.GetNumber(CURLINFO_RESPONSE_CODE) >= 200;
+    outcome_.met_ending_connection =
+        !answered && IsBrokenConnection(code) && sent_->MayBeSentAgain();
+    if (socket_ && sent_->HasWaitedInVain(outcome_.result, latest_movement_)) {
+      processor().sockets().OnVainWait(socket_->peer, sent_->sent);
+    }
+  }
   outcome_.http2 = handles_.GetNumber(CURLINFO_HTTP_VERSION) == CURL_HTTP_VERSION_2_0 ||
                    (tls_ && tls_->http2_selected());
 
@@ -445,23 +432,13 @@ void Transfer::CollectOutcome(int code) {
   for (const auto& decoder : decoders_) decoder->Finish();
 }
 
-// A server may end a new connection too, with its answer still in its buffer or on its way while we
-// send. It may have carried the request out by then, even without reading its body: a POST must not
-// reach it again, except where an idle connection has ended at once, with some of it unread.
-bool Transfer::MayBeSentAgain() const {
-  if (!begun_) return false;
-  if (request_.type != RequestType::kPost) return handles_.GetNumber(CURLINFO_RESPONSE_CODE) < 200;
-  return has_lost_bytes_ && header_bytes_ == 0 && Clock::now() - *begun_ < kAtOnce;
-}
-
 result_t Transfer::Judge(int code) const {
   switch (abort_) {
     case Abort::kNone:
-    case Abort::kRepeat:
+    case Abort::kLostConnection:
       break;
     case Abort::kStandstill:
       return oxu::eTimeout;
-    case Abort::kSpoiltConnection:
     case Abort::kTooManyHeaders:
       return eUnexpectedNetworkError;
   }

@@ -3,7 +3,6 @@
 // its request belong to the processor's thread.
 #pragma once
 
-#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -14,6 +13,7 @@
 #include "network_services/curl_client/transfer/tls_hook.h"
 #include "network_services/http/content_decoder.h"
 #include "network_services/http/redirects.h"
+#include "network_services/http/sent_request.h"
 
 namespace network_services::http_client {
 
@@ -61,14 +61,12 @@ class Transfer final : public IProcessorRequest,
   void SubRequestCompleted(int code) noexcept override;
 
  private:
-  using Clock = std::chrono::steady_clock;
-
   oxu::ip_endpoint_t RemoteEndpoint() const override { return outcome_.endpoint; }
   void OnTlsHandshakeDone() override;
   std::function<void()> MakeResumer() override;
 
   // Why we have ended the transfer ourselves.
-  enum class Abort { kNone, kSpoiltConnection, kRepeat, kStandstill, kTooManyHeaders };
+  enum class Abort { kNone, kLostConnection, kStandstill, kTooManyHeaders };
 
   void SetCallbacks();
   template <class Answer, class Member>
@@ -76,7 +74,6 @@ class Transfer final : public IProcessorRequest,
 
   std::optional<std::size_t> HoldBack(const char* callback, std::size_t abort) const;
   std::size_t ReadFromIO(std::span<char> buffer);
-  int SeekIO(curl_off_t offset, int origin);
   std::size_t WriteHeader(std::string_view line);
   void OnHeadEnded();
   void ChooseDecoders();
@@ -88,12 +85,11 @@ class Transfer final : public IProcessorRequest,
   curl_socket_t OnCurlOpenSocket(const curl_sockaddr& address);
   int OnPrerequestCallback(const char* remote, const char* local, int remote_port, int local_port);
   bool UsesHttp2() const;
-  bool IsSpoilt(std::uint16_t local_port) const;
+  bool IsSpoilt() const;
   void End(Abort reason);
   void Report(ConnectionEvent event, const char* name) const;
   void CollectOutcome(int code);
   oxu::result_t Judge(int code) const;
-  bool MayBeSentAgain() const;
 
   Request& request_;
   const RequestLog log_;
@@ -104,21 +100,16 @@ class Transfer final : public IProcessorRequest,
   std::optional<TlsHook> tls_;
   std::function<void()> completed_;
 
-  bool opened_socket_ = false;  // for the connection that is being made
-  bool on_kept_connection_ = false;
-  oxu::ip_endpoint_t peer_;  // the server or the proxy
-  std::shared_ptr<const ConnectionSocket> socket_;
-  bool has_lost_bytes_ = false;   // a kept connection; as of the last look before its end
+  std::optional<SentRequest> sent_;                 // since the request may be on its way
+  long connections_ = 0;                            // that libcurl has made for it
+  std::shared_ptr<const ConnectionSocket> socket_;  // null for a UNIX socket
   std::size_t header_bytes_ = 0;  // of the present answer, with the informational ones before it
   bool head_ended_ = false;
   std::vector<std::unique_ptr<ContentDecoder>> decoders_;  // in the order of the codings
   Abort abort_ = Abort::kNone;
   oxu::result_t callback_failure_ = oxu::sOk;
-  std::optional<Clock::time_point> begun_;  // since when the request may be on its way
-  // How far the exchange is, and since when.
-  HttpProgressInfo latest_progress_;
-  std::size_t latest_header_bytes_ = 0;
-  Clock::time_point latest_movement_;
+  std::uint64_t moved_bytes_ = 0;  // in both directions, as of `latest_movement_`
+  SentRequest::Clock::time_point latest_movement_;
   TransferOutcome outcome_;
 };
 
