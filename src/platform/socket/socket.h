@@ -31,8 +31,6 @@ PeerSigns GetPeerSigns(int socket);
 // before its program had read all that was sent.
 bool IsReset(long system_error);
 
-inline bool HasLostBytes(int socket) { return GetPeerSigns(socket).has_lost_bytes; }
-
 // Confirms now what has been received, which the system would put off for up to 40 ms.
 void Acknowledge(int socket);
 
