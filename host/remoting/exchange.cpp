@@ -91,6 +91,8 @@ result_t Exchange::Call(std::uint64_t handle, std::uint32_t method, const remoti
   Lock lock(mutex_);
   if (is_closed_) return remoting::eSessionClosed;
   Caller caller{++last_call_, reply};
+  caller.is_worker =
+      std::ranges::count(workers_, std::this_thread::get_id(), &std::thread::get_id) != 0;
   try {
     callers_.push_back(&caller);
   } catch (const std::bad_alloc&) {
@@ -111,7 +113,9 @@ result_t Exchange::Call(std::uint64_t handle, std::uint32_t method, const remoti
   if (sent == remoting::eSessionClosed) CloseLocked();
 
   while (Succeeded(sent) && !caller.is_answered && !is_closed_) {
-    if (caller.has_turn || (caller.has_turn = TakeTurn())) {
+    if (!backlog_.empty() && AllWorkersWait() && !HaveIdleWorkers(1)) {
+      Serve(lock, true);  // or both ends would wait for each other
+    } else if (caller.has_turn || (caller.has_turn = TakeTurn())) {
       Read(lock, true);
       if (!backlog_.empty()) WakeWorker();
     } else {
@@ -135,7 +139,9 @@ void Exchange::Work(Lock& lock) {
   while (!is_closed_) {
     const Step next = NextStep();
     if (next != Step::kWatch) {
+      --idle_workers_;
       Serve(lock, next == Step::kRefuse);
+      ++idle_workers_;
     } else if (!Watch(lock) && idle_workers_ > kLeastWorkers && !is_closed_) {
       return Leave(lock);
     }
@@ -163,7 +169,7 @@ Exchange::Step Exchange::NextStep() {
   const std::size_t served = workers_.size() - idle_workers_;
   const std::size_t waiting = callers_.size();
   if (served < std::min(most_workers_ + waiting, most)) {
-    if (HaveIdleWorkers(kLeastWorkers)) return Step::kServe;
+    if (HaveIdleWorkers(kLeastWorkers) || served == 0) return Step::kServe;
     // The system gives no more threads. This one may wait for a call that ends by itself, but for
     // those that wait for the peer only a while: it may be one of them that needs this one.
     const bool has_waited =
@@ -179,7 +185,6 @@ void Exchange::Serve(Lock& lock, bool is_refused) {
   backlog_.pop_front();
   backlog_size_ -= MemoryOf(frame);
   if (was_full && !IsFull() && !is_turn_taken_) SetWatched(true);
-  --idle_workers_;
   HaveIdleWorkers(1);
   if (!backlog_.empty()) WakeWorker();
   lock.unlock();
@@ -192,7 +197,6 @@ void Exchange::Serve(Lock& lock, bool is_refused) {
   }
   frame = {};
   lock.lock();
-  ++idle_workers_;
   if (!is_refused) last_served_ = Clock::now();
 }
 
@@ -276,6 +280,10 @@ void Exchange::SetWatched(bool is_watched) {
   epoll_event event{.events = EPOLLONESHOT | (is_watched ? EPOLLIN : 0u),
                     .data = {.fd = link_.socket()}};
   epoll_ctl(poller_.get(), EPOLL_CTL_MOD, link_.socket(), &event);
+}
+
+bool Exchange::AllWorkersWait() const {
+  return std::ranges::count(callers_, true, &Caller::is_worker) >= std::ssize(workers_);
 }
 
 bool Exchange::HaveIdleWorkers(std::uint32_t count) {

@@ -64,6 +64,7 @@ class Exchange {
     bool is_answered = false;
     bool is_waiting = false;  // for the reply or the turn, whichever comes first
     bool has_turn = false;
+    bool is_worker = false;   // which serves nobody meanwhile
     std::condition_variable woken = {};
   };
 
@@ -86,6 +87,8 @@ class Exchange {
   bool IsFull() const;
   bool TakeTurn();
   void GiveTurnBack();
+  // For the peer: nobody will be free for its calls.
+  bool AllWorkersWait() const;
   bool HaveIdleWorkers(std::uint32_t count);
   void WakeWorker();
   void CloseLocked();

@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -31,6 +32,21 @@
 #include "support/temporary_folder.h"
 #include "support/threads.h"
 #include "support/wait_for.h"
+
+namespace {
+
+// How many more threads the system gives.
+constexpr int kAllThreads = 1 << 30;
+std::atomic<int> threads_left = kAllThreads;
+
+}  // namespace
+
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes,
+                              void* (*run)(void*), void* argument) noexcept {
+  static const auto create =
+      reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  return threads_left-- > 0 ? create(thread, attributes, run, argument) : EAGAIN;
+}
 
 namespace oxu::host {
 namespace {
@@ -201,11 +217,17 @@ TEST_F(Connections, CallbacksNest) {
 
 class NestedCalls : public Connections {
  protected:
-  ~NestedCalls() override { pattern->on_set_size = {}; }
+  ~NestedCalls() override {
+    threads_left = kAllThreads;
+    pattern->on_set_size = {};
+  }
 
   void ConnectWith(std::uint32_t most_threads) {
     Serve({.most_threads = most_threads});
     Connect({.services = offered, .most_threads = most_threads});
+    ConnectCalls();
+  }
+  void ConnectCalls() {
     const std::array ends{GetInterfaceOrThrow<IRandomAccessIO>(client->PeerServices().get()),
                           GetInterfaceOrThrow<IRandomAccessIO>(server->PeerServices().get())};
     pattern->on_set_size = [ends](std::uint64_t depth) {
@@ -244,6 +266,20 @@ TEST_F(NestedCalls, AreRefusedWithoutAThreadForThem) {
     EXPECT_EQ(Nest(1), sFalse);
   }
   EXPECT_EQ(Nest(20), sFalse);
+}
+
+TEST_F(NestedCalls, AreServedByTheOnlyThread) {
+  threads_left = 1;
+  Serve();
+  threads_left = 1;
+  Connect({.services = offered});
+  ConnectCalls();
+  for (int round = 0; round < 10; ++round) {
+    EXPECT_EQ(Nest(2), sFalse);
+    EXPECT_EQ(Nest(6), eTooManyCalls);
+  }
+  threads_left = kAllThreads;
+  EXPECT_EQ(Nest(6), sFalse);
 }
 
 // The only other worker may wait for its own callback.
