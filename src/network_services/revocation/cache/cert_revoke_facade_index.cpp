@@ -9,6 +9,15 @@
 #include "oxu/runtime/trace/boundary.h"
 
 namespace network_services::certificate_revocation_checker {
+namespace {
+
+template <class List, class Item>
+void Insert(List& list, const Item& item) {
+  const auto expires_later = [&](const Item& other) { return other.expireOn > item.expireOn; };
+  list.ids.insert(std::partition_point(list.ids.begin(), list.ids.end(), expires_later), item);
+}
+
+}  // namespace
 
 template <class List>
 void CertRevokeFacadeIndex<List>::ReadDataFromStorage() {
@@ -23,6 +32,10 @@ void CertRevokeFacadeIndex<List>::ReadDataFromStorage() {
     List stored;
     DeserializeFromBytes(*services_.serializer, bytes, stored);
     const CriticalSectionGuard guard(section_);
+    // Of two processes that write at once, the later one doesn't know what the other has stored.
+    for (const Item& item : list_.ids) {
+      if (std::ranges::count(stored.ids, item.id, &Item::id) == 0) Insert(stored, item);
+    }
     list_ = std::move(stored);
     Line(services_.tracer, kTraceDebug) << "ReadDataFromStorage: readed keys " << list_.ids.size()
                                         << "; " << watch.ElapsedMilliseconds() << " ms";
@@ -61,8 +74,7 @@ result_t CertRevokeFacadeIndex<List>::AddIndex(const Item& item, const StoreActi
     const Stopwatch watch;
     ThrowIfFailed(store());
     const std::uint64_t store_time = watch.ElapsedMilliseconds();
-    const auto expires_later = [&](const Item& other) { return other.expireOn > item.expireOn; };
-    items.insert(std::partition_point(items.begin(), items.end(), expires_later), item);
+    Insert(list, item);
     WriteDataToStorage(std::move(list));
     Line(services_.tracer, kTraceDebug)
         << "AddIndex: " << item << " # " << list_.ids.size() << "; append " << store_time

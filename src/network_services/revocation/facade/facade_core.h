@@ -9,7 +9,7 @@ namespace network_services::certificate_revocation_checker {
 
 class FacadeCore {
  public:
-  // Raises when the host has no cache. Facades that close it may be what `start` uses.
+  // Raises when the host has no cache. `start` may use the facade, until that has closed this.
   FacadeCore(IServiceLocator* locator, HeaderDialect dialect, decltype(Asker::start) start);
 
   // Ends the checks with their downloads, and waits until the last callback has returned.

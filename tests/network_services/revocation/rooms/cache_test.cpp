@@ -98,6 +98,17 @@ TEST_F(RevocationCache, RecoversFromAnIndexThatCouldNotBeWritten) {
   EXPECT_EQ(FindStatus("a"), sOk);
 }
 
+// Which had read the index before this one wrote to it.
+TEST_F(RevocationCache, KeepsWhatAnotherProcessDidntKnowOf) {
+  ASSERT_EQ(StoreStatus("a"), sOk);
+  const std::string index = storage_->values["indexOscp2"];
+  ASSERT_EQ(StoreStatus("b"), sOk);
+  storage_->values["indexOscp2"] = index;
+  ASSERT_EQ(StoreStatus("c"), sOk);
+  Reopen();
+  for (const char* key : {"a", "b", "c"}) EXPECT_EQ(FindStatus(key), sOk) << key;
+}
+
 TEST_F(RevocationCache, KeepsWhatItFailsToReplace) {
   ASSERT_EQ(StoreStatus("a", "old"), sOk);
   storage_->unwritable = "a";
