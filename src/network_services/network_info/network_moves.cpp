@@ -21,8 +21,10 @@ std::vector<platform::Adapter> ReadWaysOut() {
   };
   if (std::ranges::any_of(adapters, has_default_route)) {
     std::erase_if(adapters, [&](const platform::Adapter& adapter) {
-      return !has_default_route(adapter) &&
-             (adapter.type == platform::kInterfaceEthernet || adapter.ipv4.networks.empty());
+      const bool stays_inside = adapter.type == platform::kInterfaceEthernet ||
+                                adapter.type == platform::kInterfaceLoopback ||
+                                adapter.ipv4.networks.empty();
+      return stays_inside && !has_default_route(adapter);
     });
   }
   for (platform::Adapter& adapter : adapters) adapter.ipv6.networks.clear();  // new ones every day
