@@ -1,12 +1,14 @@
 #include "platform/files/folder.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <iterator>
+#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -95,6 +97,14 @@ TEST_F(FolderTest, KeepsNothingOfSavesThatDied) {
     ASSERT_EQ(waitpid(dying, nullptr, 0), dying);
     EXPECT_EQ(count(), 3);
   }
+  std::vector<pid_t> savers(12);
+  for (pid_t& saver : savers) {
+    saver = fork();
+    if (saver == 0) (void)folder_.ReplaceFile(u"file", "x", [](File&) -> Error { _exit(pause()); });
+  }
+  while (count() < 2 + std::ssize(savers)) usleep(1000);
+  for (const pid_t saver : savers) kill(saver, SIGKILL);
+  for (const pid_t saver : savers) waitpid(saver, nullptr, 0);
 
   const auto keep_rights = [](File&) { return kNoError; };
   ASSERT_EQ(folder_.ReplaceFile(u"file", "last",

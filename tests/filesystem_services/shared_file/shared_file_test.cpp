@@ -389,14 +389,15 @@ TEST_F(SharedFileTest, TellsEverybodyWhenNoticesWereLost) {
 }
 
 TEST_F(SharedFileTest, HearsOfAFolderAgainThatWasMadeAnew) {
-  fs::create_directory(Path("a"));
+  fs::create_directories(Path("release/a"));
   const auto subscriber = MakeObject<Subscriber>();
-  ASSERT_EQ(Open("a/p")->Subscribe(subscriber.get()), sOk);
-  for (const bool is_moved : {true, false}) {
-    is_moved ? fs::rename(Path("a"), Path("b")) : void(fs::remove_all(Path("a")));
-    fs::create_directory(Path("a"));
+  ASSERT_EQ(Open("release/a/p")->Subscribe(subscriber.get()), sOk);
+  for (const auto& [folder, new_name] :
+       {std::pair("release/a", "b"), {"release", "former"}, {"release/a", ""}}) {
+    *new_name ? fs::rename(Path(folder), Path(new_name)) : void(fs::remove_all(Path(folder)));
+    fs::create_directories(Path("release/a"));
     const int calls = subscriber->calls;
-    EndWrite("a/p");  // before anybody looks at the new folder
+    EndWrite("release/a/p");  // before anybody looks at the new folder
     subscriber->Await(calls + 1);
   }
 }
