@@ -11,6 +11,7 @@
 
 #include "network_services/http/request_trace.h"
 #include "platform/memory/wiped_blocks.h"
+#include "platform/process/process_wide.h"
 
 namespace network_services::http_client {
 
@@ -22,8 +23,10 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::seconds kResolverThreadLife{20};
 
+// A forked process keeps what is counted, but not who had it locked.
+struct InitLock : std::mutex {};
+
 struct Library {
-  std::mutex mutex;
   std::uint32_t holders = 0;
   bool initialised = false;
   Clock::time_point pinned_until;
@@ -43,7 +46,7 @@ void ForgetKeyLogFile(ITracer* tracer) {
 
 HttpInit::HttpInit(ITracer* tracer) : tracer_(tracer) {
   Trace(tracer, kTraceDebug) << kTag << "Http init " << this;
-  const std::lock_guard lock(library.mutex);
+  const std::lock_guard lock(platform::ProcessWide<InitLock>());
   if (library.holders == 0) ForgetKeyLogFile(tracer);
   if (!library.initialised) {
     // Its buffers have cookies and credentials in them.
@@ -63,7 +66,7 @@ HttpInit::HttpInit(ITracer* tracer) : tracer_(tracer) {
 
 HttpInit::~HttpInit() {
   Trace(tracer_, kTraceDebug) << kTag << "Http deinit " << this;
-  const std::lock_guard lock(library.mutex);
+  const std::lock_guard lock(platform::ProcessWide<InitLock>());
   if (--library.holders == 0) {
     // The module is never unmapped, so a pinned library can wait for its next last holder.
     if (const auto left = library.pinned_until - Clock::now(); left.count() > 0) {
@@ -79,7 +82,7 @@ HttpInit::~HttpInit() {
 }
 
 void HttpInit::MarkCanceledRequest() {
-  const std::lock_guard lock(library.mutex);
+  const std::lock_guard lock(platform::ProcessWide<InitLock>());
   library.pinned_until = Clock::now() + kResolverThreadLife;
 }
 
