@@ -116,8 +116,13 @@ Step<> CertRevokeRequest::AskAll(Source source) {
     const bool is_first = &url == &urls(source, current_).front();
     if (!is_first) Trace(tracer_, kTraceInfo) << "switch to next ocsp url " << url;
     pki_url_ = url;
-    const Task<Answer> asking = Ask(source, current_, url);
-    const Answer answer = co_await asking;
+    Answer answer;
+    if (const auto fresh = Look(source, current_, url)) {
+      answer.known = *fresh;
+    } else {
+      const Task<Answer> asking = Ask();
+      answer = co_await asking;
+    }
     pki_endpoint_ = answer.pki_endpoint;
     if (Succeeded(answer.result)) {
       Count(answer.known);

@@ -12,7 +12,7 @@ class ChainCheck {
   struct Parameters {
     IServiceLocator* locator;
     ICertRevokeCache* cache;
-    Asker asker;
+    const Asker& asker;
     string_view_t url;
     DerChain chain;
     oxu::byte_range_t stapled;
@@ -40,11 +40,15 @@ class ChainCheck {
     return helpers_.CheckOcspStapplingStatus(stapled, chain_->certificates(), chain_->store(),
                                              time_);
   }
-  Task<Answer> Ask(Source source, std::size_t index, const string_t& url) const {
+  // None when the cache won't do. It spares most checks a task.
+  std::optional<Known> Look(Source source, std::size_t index, const string_t& url) {
     const auto make_query = source == Source::kOcsp ? MakeOcspQuery : MakeCrlQuery;
-    return asker_.Ask(
-        make_query(helpers_, url, {chain_, index, time_}, asker_.settings.proxySettings));
+    query_ = make_query(helpers_, url, {chain_, index, time_}, asker_.settings.proxySettings);
+    const std::optional<Known> known = query_->Look();
+    return known && known->fresh_for > 0 ? known : std::nullopt;
   }
+  // The source that was looked at.
+  Task<Answer> Ask() { return asker_.Ask(std::move(query_)); }
   const UrlList& urls(Source source, std::size_t index) const {
     return source == Source::kOcsp ? chain_->ocsp_urls(index) : chain_->crl_urls(index);
   }
@@ -65,6 +69,7 @@ class ChainCheck {
   const CertRevokeHelpers helpers_;
   const Asker asker_;
   const datetime_t time_;
+  std::shared_ptr<StatusQuery> query_;
 };
 
 }  // namespace network_services::certificate_revocation_checker

@@ -46,11 +46,15 @@ Task<Known> RequestContext::Run() {
       } else {
         const bool crl = state_.m_checkType == CheckType::kCheckingCrls;
         Trace(tracer_, kTraceInfo) << (crl ? " MakeAsyncCrlRequest" : " MakeAsyncOscpRequest");
-        const Task<Answer> asking =
-            crl ? Ask(Source::kCrl, state_.m_currentCertId, crl_urls()[state_.m_currentCrlUrlId])
-                : Ask(Source::kOcsp, state_.m_currentCertId,
-                      ocsp_urls()[state_.m_currentOscpUrlId]);
-        answer = co_await asking;
+        const string_t& url =
+            crl ? crl_urls()[state_.m_currentCrlUrlId] : ocsp_urls()[state_.m_currentOscpUrlId];
+        const auto fresh = Look(crl ? Source::kCrl : Source::kOcsp, state_.m_currentCertId, url);
+        if (fresh) {
+          answer.known = *fresh;
+        } else {
+          const Task<Answer> asking = Ask();
+          answer = co_await asking;
+        }
       }
     } catch (const std::exception&) {
       answer.result = TraceCurrentException(tracer_, nullptr);

@@ -55,27 +55,27 @@ class CrlBody : public BoundedIO {
   ObjectPtr<CachedCrlIO> file_;
 };
 
-// A CA that was made anew publishes its list where the old one did.
-vector_t<std::uint8_t> KeyOf(const X509* issuer) {
-  vector_t<std::uint8_t> digest(EVP_MAX_MD_SIZE);
-  unsigned size = 0;
-  if (X509_digest(issuer, EVP_sha256(), digest.data(), &size) != 1) ThrowCheckFailed();
-  digest.resize(size);
-  return digest;
-}
-
 class CrlQuery final : public StatusQuery {
  public:
   CrlQuery(CertRevokeHelpers helpers, string_view_t url, const Subject& subject,
            const optional_t<ProxySettings>& proxy)
-      : StatusQuery(std::move(helpers), url, subject, proxy,
-                    KeyOf(subject.chain->issuer(subject.index))) {
+      : StatusQuery(std::move(helpers), url, subject, proxy) {
     Line(tracer(), kTraceDebug) << " TryToRequestCertStatusUsingCrlAsync " << url;
   }
 
   std::string_view kind() const override { return "CRL"; }
 
  private:
+  // A CA that was made anew publishes its list where the old one did.
+  vector_t<std::uint8_t> key() const override {
+    vector_t<std::uint8_t> digest(EVP_MAX_MD_SIZE);
+    unsigned size = 0;
+    const X509* const issuer = subject_.chain->issuer(subject_.index);
+    if (X509_digest(issuer, EVP_sha256(), digest.data(), &size) != 1) ThrowCheckFailed();
+    digest.resize(size);
+    return digest;
+  }
+
   CertificateStatus Ask(Crl& crl, const Verification& verification) const {
     return VerifyCrl(tracer(), subject_.certificate(), crl, verification);
   }

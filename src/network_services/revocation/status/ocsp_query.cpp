@@ -21,13 +21,15 @@ class OcspQuery final : public StatusQuery {
  public:
   OcspQuery(CertRevokeHelpers helpers, string_view_t url, const Subject& subject,
             const optional_t<ProxySettings>& proxy, CertId id)
-      : StatusQuery(std::move(helpers), url, subject, proxy, KeyOf(id)), id_(std::move(id)) {
+      : StatusQuery(std::move(helpers), url, subject, proxy), id_(std::move(id)), key_(KeyOf(id_)) {
     Line(tracer(), kTraceDebug) << " TryToRequestCertStatusUsingOcspAsync " << url;
   }
 
   std::string_view kind() const override { return "OCSP"; }
 
  private:
+  vector_t<std::uint8_t> key() const override { return key_; }
+
   std::optional<DatedStatus> FindInCache() override {
     auto found = helpers_.TryToFindCertificateInCache(id_.get(), key_, subject_.verification());
     if (found) {
@@ -69,6 +71,7 @@ class OcspQuery final : public StatusQuery {
   std::span<const std::string_view> content_types() const override { return kOcspContentTypes; }
 
   const CertId id_;
+  const vector_t<std::uint8_t> key_;
   ObjectPtr<AnswerBuffer> answer_;
 };
 

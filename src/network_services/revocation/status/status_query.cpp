@@ -27,17 +27,17 @@ string_t FailureOf(const string_t& way) { return way + "#failure"; }
 }  // namespace
 
 StatusQuery::StatusQuery(CertRevokeHelpers helpers, string_view_t url, Subject subject,
-                         const optional_t<ProxySettings>& proxy, vector_t<std::uint8_t> key)
+                         const optional_t<ProxySettings>& proxy)
     : helpers_(std::move(helpers)),
       url_(url),
       subject_(std::move(subject)),
-      key_(std::move(key)),
       way_(NameWay(url, proxy)) {}
 
 std::string StatusQuery::source() const {
   std::string name(way_);
   AppendToKey(name, &helpers_.cache());
-  return name.append(key_.begin(), key_.end());
+  const vector_t<std::uint8_t> asked = key();
+  return name.append(asked.begin(), asked.end());
 }
 
 std::optional<Known> StatusQuery::Look() {
@@ -58,7 +58,7 @@ bool StatusQuery::MayRequest() const {
   const string_t refusal = "Unable to make request to " + url_;
   if (!IsHttpUrl(url_)) ThrowCheckResultFailedWithMessage(eUnsupportedProtocol, refusal);
   const auto has_passed = [&](const string_t& last) {
-    return helpers_.cache().IsItPossibleToMakeOCSPRequestTo(last, key_, time()) == sOk;
+    return helpers_.cache().IsItPossibleToMakeOCSPRequestTo(last, key(), time()) == sOk;
   };
   const bool may = has_passed(FailureOf(way_)) && (!known_ || has_passed(way_));
   Line(tracer(), kTraceDebug) << "isItPossibleToMakeRequestTo " << url_ << " : "
@@ -95,7 +95,7 @@ void StatusQuery::Confirm(optional_t<std::uint32_t> max_age) {
 
 void StatusQuery::RecordRequest(result_t result) const {
   if (!IsNeedToUpdateLastAccessTime(helpers_.locator(), tracer(), result)) return;
-  helpers_.cache().UpdateOcspRequestInfo(Failed(result) ? FailureOf(way_) : way_, key_, time());
+  helpers_.cache().UpdateOcspRequestInfo(Failed(result) ? FailureOf(way_) : way_, key(), time());
 }
 
 }  // namespace network_services::certificate_revocation_checker

@@ -63,16 +63,16 @@ class StatusQuery {
   void RecordRequest(result_t result) const;
 
  protected:
-  // With the proxy that the caller has chosen for the download, if any. `key` names what is asked.
+  // With the proxy that the caller has chosen for the download, if any.
   StatusQuery(CertRevokeHelpers helpers, string_view_t url, Subject subject,
-              const optional_t<ProxySettings>& proxy, vector_t<std::uint8_t> key);
+              const optional_t<ProxySettings>& proxy);
 
   const CertRevokeHelpers helpers_;
   const string_t url_;
   const Subject subject_;
-  const vector_t<std::uint8_t> key_;
 
  private:
+  virtual vector_t<std::uint8_t> key() const = 0;  // names what is asked
   virtual std::optional<DatedStatus> FindInCache() = 0;
   virtual Download MakeDownload() = 0;
   virtual std::span<const std::string_view> content_types() const = 0;
