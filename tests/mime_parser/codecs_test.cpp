@@ -1,4 +1,9 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
 #include <random>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -176,6 +181,7 @@ TEST(HeaderLine, Decodes) {
       {"=?ISO-8859-1*de?Q?=FC_=80?= =?koi8-r?B?08PE?=", "\u00FC \u20AC\u0441\u0446\u0434"},
       {"=?big5?B?pQ==?=\r\n =?big5?B?XA==?=", "\u529F"},
       {"=?x-sjis?B?h0A=?= =?ks_c_5601-1987?B?jGM=?= =?gb2312?B?h+U=?=", "\u2460\uB620\u56E7"},
+      {"=?utf-16?B?/v8A6Q==?= =?utf-16?B?6QA=?= a =?utf-16?B?6QA=?=", "\u00E9\uE900 a \u00E9"},
       {"=?x?Q?=C3=A4?= =?us-ascii?Q?=81?=", "\u00E4 =?us-ascii?Q?=81?="},
       // What can't be read stays as it is, and apart from what can.
       {"a =?x?Q?=E4,?=\r\n =?x?Q?b?= =?utf-8?Q?=C3=A4?=", "a =?x?Q?=E4,?= =?x?Q?b?= \u00E4"},
@@ -197,6 +203,33 @@ TEST(HeaderLine, Decodes) {
                  "Input data: | \t|\nOctal: 40 11 ");
   }
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which lock their own memory
+TEST(HeaderLine, IsReadInAForkedProcessWhoseParentJustReadsAnother) {
+  const auto reads = [] {
+    std::string out;
+    decodeHeaderLine("=?koi8-r?Q?=C1?=", out);
+    return out == "\u0430";
+  };
+  ASSERT_TRUE(reads());
+  std::atomic<bool> ends = false;
+  std::thread reader([&] {
+    while (!ends) reads();
+  });
+  int status = 0;
+  for (int i = 0; i < 30 && status == 0; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      _exit(reads() ? 0 : 1);
+    }
+    waitpid(child, &status, 0);
+  }
+  ends = true;
+  reader.join();
+  EXPECT_EQ(status, 0);
+}
+#endif
 
 }  // namespace
 }  // namespace mime

@@ -3,13 +3,15 @@
 #include <iconv.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
-#include <memory>
+#include <map>
+#include <mutex>
 
 #include <oxu/runtime/text/ascii.h>
+#include <oxu/runtime/text/text_convert.h>
 
 #include "platform/process/forks.h"
+#include "platform/process/process_wide.h"
 
 namespace oxu::platform {
 namespace {
@@ -50,44 +52,44 @@ std::string SystemNameOf(std::string_view charset) {
   return name.starts_with("CP2859") ? "ISO-8859-" + name.substr(6) : name;
 }
 
-// Has the system hold on to the tables of a charset. It would drop those of four that take turns,
-// and load them again for each word of a mail.
-void KeepLoaded(const std::string& charset) {
-  struct Kept {
-    std::string charset;
-    iconv_t converter;
-    const Kept* next;
-  };
-  static constinit std::atomic<const Kept*> newest = nullptr;
-  const Kept* const first = newest;
-  for (const Kept* each = first; each; each = each->next) {
-    if (each->charset == charset) return;
+// Those that nobody uses right now. None is ever closed: the C library has a lock for opening them,
+// and would load the tables of charsets that take turns again and again.
+struct Converters {
+  std::mutex mutex;
+  std::multimap<std::string, iconv_t> free;
+};
+
+iconv_t TakeConverter(const std::string& charset) {
+  auto& [mutex, free] = ProcessWide<Converters>();
+  if (const std::lock_guard lock(mutex); const auto taken = free.extract(charset)) {
+    return taken.mapped();
   }
-  // Of all converters, this takes the least memory.
-  auto* const kept = new Kept{charset, iconv_open("WCHAR_T", charset.c_str()), first};
-  while (!newest.compare_exchange_weak(kept->next, kept)) continue;
+  const LibraryUse use(LibraryLock::kCharsets);
+  // To UTF-8 it would take fifty times the memory.
+  return use ? iconv_open("WCHAR_T", charset.c_str()) : reinterpret_cast<iconv_t>(-1);
 }
 
 }  // namespace
 
 std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_view text) {
-  const LibraryUse use(LibraryLock::kCharsets);
-  if (!use) return std::nullopt;
-  const std::string name = SystemNameOf(charset);
-  const iconv_t opened = iconv_open("UTF-8", name.c_str());
-  if (opened == reinterpret_cast<iconv_t>(-1)) return std::nullopt;
-  const std::unique_ptr<void, int (*)(iconv_t)> converter(opened, iconv_close);
-  KeepLoaded(name);
+  std::string name = SystemNameOf(charset);
+  // That converter would keep the byte order for the next text.
+  if (name == "UTF-16") name += text.starts_with("\xFE\xFF") ? "BE" : "LE";
+  const iconv_t converter = TakeConverter(name);
+  if (converter == reinterpret_cast<iconv_t>(-1)) return std::nullopt;
 
   std::string converted;
   // Answers the error that stopped it. Without input it gives up a letter that waits for an accent.
   const auto convert = [&](char** in, std::size_t* in_left) {
-    char block[512];
-    char* out = block;
+    wchar_t block[256];
+    char* out = reinterpret_cast<char*>(block);
     std::size_t room = sizeof block;
-    const bool failed = iconv(opened, in, in_left, &out, &room) == static_cast<std::size_t>(-1);
+    const bool failed = iconv(converter, in, in_left, &out, &room) == static_cast<std::size_t>(-1);
     const int error = failed ? errno : 0;
-    converted.append(block, out);
+    for (std::size_t at = 0; at != (sizeof block - room) / sizeof *block; ++at) {
+      char bytes[4];
+      converted.append(bytes, text::Utf8CharConverter::Encode(block[at], bytes));
+    }
     return error;
   };
 
@@ -99,6 +101,11 @@ std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_v
     if (left != 0) ++in, --left;
   }
   convert(nullptr, nullptr);
+  if (converted.starts_with("\uFEFF")) converted.erase(0, 3);  // which told the byte order
+
+  auto& [mutex, free] = ProcessWide<Converters>();
+  const std::lock_guard lock(mutex);
+  free.emplace(name, converter);
   return converted;
 }
 
