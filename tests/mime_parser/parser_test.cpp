@@ -56,6 +56,7 @@ TEST(HeaderField, JoinsAndDecodesParameters) {
       {"n=\"=?x?Q?a?=\r\n \t =?x?Q?b?=\"", "ab"},
       {"n*0*=Shift_JIS''%94; n*1*=%5C.txt", "\u80FD.txt"},
       {"n*=x-odd''%FC.txt", "=?x-odd?B?/C50eHQ=?="},
+      {"n*=\"x\r\n y''%FC\"", "x y''%FC"},
   };
   for (const auto& [params, expected] : cases) {
     EXPECT_EQ(HeaderField("T: a; " + params).readParam("n"), expected);

@@ -198,11 +198,12 @@ std::string paramText(std::span<const HeaderParam> params) {
   for (const HeaderParam* param : sections) {
     std::string_view value = param->value;
     if (param->extended && charset.empty()) {
-      const std::size_t language = value.find('\'');
-      const std::size_t begin = language == value.npos ? language : value.find('\'', language + 1);
-      if (language != 0 && begin != value.npos) {
-        charset = value.substr(0, language);
-        value.remove_prefix(begin + 1);
+      std::string_view rest = value;
+      const std::string_view name = takeWhile(rest, isTokenByte);
+      const std::size_t languageEnd = rest.find('\'', 1);
+      if (!name.empty() && rest.starts_with('\'') && languageEnd != rest.npos) {
+        charset = name;
+        value = rest.substr(languageEnd + 1);
       }
     }
     if (param->extended && !charset.empty()) {
