@@ -107,37 +107,6 @@ void encodeQ(std::string_view text, std::string& out, std::string_view charset) 
   out += "?=";
 }
 
-// Takes the encoded words that `text` begins with, and appends what they say. Answers what stands
-// there then as it is: words that can't be read, or a single byte where there is no word at all.
-std::string_view takeEncodedWords(std::string_view& text, std::string& out) {
-  std::string_view rest = text, between;
-  std::optional<EncodedWord> word = takeEncodedWord(rest);
-  std::size_t plain = word ? 0 : 1;
-  while (word && plain == 0) {
-    // Some writers cut characters in half.
-    const std::string_view charset = word->charset;
-    std::string bytes;
-    std::size_t left = 0;
-    for (; word && word->charset == charset; word = takeEncodedWord(rest)) {
-      if (between.size() > 1 && std::none_of(between.begin(), between.end(), isBreak)) {
-        bytes += between;
-      }
-      (word->base64 ? decodeB : decodeQ)(word->text, bytes);
-      left = rest.size();
-      between = takeWhile(rest, IsSpace);
-    }
-    if (const auto decoded = decodeCharset(charset, bytes)) {
-      out += *decoded;
-      text.remove_prefix(text.size() - left);
-    } else {
-      plain = text.size() - left;
-    }
-  }
-  const std::string_view kept = text.substr(0, plain);
-  text.remove_prefix(plain);
-  return kept;
-}
-
 }  // namespace
 
 EncodeDecodeParseException::EncodeDecodeParseException(std::string_view operation,
@@ -196,8 +165,31 @@ std::optional<std::string> decodeCharset(std::string_view charset, const std::st
 
 void decodeNext(std::string_view& text, std::string& out,
                 std::string (*written)(const std::string&)) {
+  std::string_view rest = text, between;
+  std::optional<EncodedWord> word = takeEncodedWord(rest);
   std::string words;
-  const std::string_view plain = takeEncodedWords(text, words);
+  std::string_view plain = text.substr(0, word ? 0 : 1);  // stays as it is
+  text.remove_prefix(plain.size());
+  while (word && plain.empty()) {
+    // Some writers cut characters in half.
+    const std::string_view charset = word->charset;
+    std::string bytes;
+    std::size_t size = 0;
+    for (; word && word->charset == charset; word = takeEncodedWord(rest)) {
+      if (between.size() > 1 && std::none_of(between.begin(), between.end(), isBreak)) {
+        bytes += between;
+      }
+      (word->base64 ? decodeB : decodeQ)(word->text, bytes);
+      size = text.size() - rest.size();
+      between = takeWhile(rest, IsSpace);
+    }
+    if (const auto decoded = decodeCharset(charset, bytes)) {
+      words += *decoded;
+    } else {
+      plain = text.substr(0, size);
+    }
+    text.remove_prefix(size);
+  }
   out += written && !words.empty() ? written(words) : words;
   std::remove_copy_if(plain.begin(), plain.end(), std::back_inserter(out), isBreak);
 }
