@@ -38,7 +38,7 @@ bool AppendAsciiLabel(std::u16string_view label, std::u16string* out) {
   const std::u32string typed = ToCodePoints(label);
   std::u32string name = AsAsked(typed);
   // Signs that only look like these must not become them.
-  if (name.empty() || name.find_first_of(U" #%./:?@[\\]") != name.npos) name = typed;
+  if (name.find_first_of(U" #%./:?@[\\]") != name.npos) name = typed;
   if (name.size() > kLongestLabel) return false;
   std::string ascii;
   if (std::ranges::all_of(name, [](char32_t c) { return c < 0x80; })) {
@@ -100,7 +100,7 @@ result_t ConvertLabels(std::u16string_view host, std::u16string_view separators,
     const std::u16string_view label = host.substr(0, host.find_first_of(separators));
     if (label.size() > kLongestLabel) return eOutOfSpace;
     if (!append(label, out)) return eUnspecified;
-    if (label.size() == host.size()) return sOk;
+    if (label.size() == host.size()) return out->empty() ? eUnspecified : sOk;
     out->push_back(u'.');
     host.remove_prefix(label.size() + 1);
   }

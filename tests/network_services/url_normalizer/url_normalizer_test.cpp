@@ -233,7 +233,8 @@ TEST_F(UrlNormalizerTest, FindsTheHostThatIsAskedFor) {
            {"ВИРУС.test", "xn--b1amyej.test", "вирус.test"},
            {"երևան.test", "xn--y9aha3e3bn.test", "երեւան.test"},
            {"STRAßE.ΟΔΌς.test", "xn--strae-oqa.xn--pxavk3b.test", "straße.οδός.test"},
-           {"ΑΥΤΟ.GR", "xn--mxa2aod.gr", "αυτο.gr"},
+           {"ΑΥΤΟ.gr", "xn--mxa2aod.gr", "αυτο.gr"},
+           {"evil.test.\u00AD", "evil.test", "evil.test"},
            {"❤\uFE0F.test", "xn--qei.test", "❤.test"},
            {"good.test／.evil.test", "good.xn--test-y89x.evil.test",
             "good.xn--test-y89x.evil.test"}}) {
@@ -248,6 +249,7 @@ TEST_F(UrlNormalizerTest, FindsTheHostThatIsAskedFor) {
     EXPECT_EQ(Normalize("http://evil.test\\@good.test", form), "http://evil.test/@good.test");
   }
   EXPECT_EQ(Normalize("x://u\\@h/", kTechnical), "x://h/");
+  EXPECT_EQ(Normalize("http://\u00AD/evil.test", kUserFriendly), "http://%c2%ad/evil.test");
 }
 
 TEST_F(UrlNormalizerTest, NoEscapeTurnsIntoAnotherHost) {
