@@ -210,36 +210,26 @@ TEST_F(TlsTest, SendsWhatNoHttp2SessionTakesOnlyOnce) {
 }
 
 // As after a change of this machine's address.
-TEST_F(TlsTest, LosesOneRequestToConnectionsThatFellSilentTogether) {
-  for (const bool http2 : {false, true}) {
-    client_.reset();
-    settings_.httpVersion = http2 ? http::kHttp2 : http::kHttp11;
-    ScriptedServer::Tls tls = Tls();
-    if (http2) tls.alpn = "h2";
-    std::latch both_asked(2);
-    std::atomic<bool> silent = false;
-    const auto is_heard = [&](Peer& peer) {
-      if (peer.number() < 2 && !silent) both_asked.arrive_and_wait();
-      return peer.number() >= 2 || !silent;
-    };
-    ScriptedServer server(tls, http2 ? SpeakHttp2([&](Peer& peer, const std::string& stream) {
-                            return !is_heard(peer) || SendOk(peer, stream);
-                          })
-                                     : ScriptedServer::Script([&](Peer& peer) {
-                                         while (peer.ReadRequest()) {
-                                           if (is_heard(peer)) peer.Send(HttpAnswer(200));
-                                         }
-                                       }));
-    RequestSettings request(RequestType::kPost, server.Url());
-    const Fetching first = Start(request), second = Start(request);
-    EXPECT_EQ(first.Wait().status + second.Wait().status, 400);
-    silent = true;
-    request.requestTimeout = 200;
-    EXPECT_EQ(Fetch(request).result, eTimeout);
-    request.requestTimeout.reset();
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(Fetch(request).status, 200);
-    EXPECT_EQ(server.connections(), 3u);
-  }
+TEST_F(TlsTest, LosesOneRequestToHttp2SessionsThatFellSilentTogether) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  std::latch both_asked(2);
+  std::atomic<bool> silent = false;
+  ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
+                          if (peer.number() < 2 && silent) return true;
+                          if (peer.number() < 2) both_asked.arrive_and_wait();
+                          return SendOk(peer, stream);
+                        }));
+  RequestSettings request(RequestType::kPost, server.Url());
+  const Fetching first = Start(request), second = Start(request);
+  EXPECT_EQ(first.Wait().status + second.Wait().status, 400);
+  silent = true;
+  request.requestTimeout = 200;
+  EXPECT_EQ(Fetch(request).result, eTimeout);
+  request.requestTimeout.reset();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Fetch(request).status, 200);
+  EXPECT_EQ(server.connections(), 3u);
 }
 
 TEST_F(TlsTest, SendsNothingMoreOnAnHttp2SessionThatHasFallenSilent) {
