@@ -64,7 +64,7 @@ struct ICertRevokeCache : oxu::Interface<0xB7CF83D9> {
 
   // A request is repeated no sooner than the feature "HttpClient.RevokeCheckRepeatTimeoutSeconds"
   // says: 30 to 86400, by default 300. Until then the answer is sFalse. The times of requests last
-  // as long as this object.
+  // as long as this object. The module's checkers keep those for CRLs with those for OCSP.
   virtual oxu::result_t IsItPossibleToMakeCRLRequestTo(oxu::string_view_t url,
                                                        oxu::datetime_t time) = 0;
   virtual oxu::result_t UpdateCrlRequestInfo(oxu::string_view_t url, oxu::datetime_t time) = 0;

@@ -36,7 +36,7 @@ class AsyncRevocationProxyCallback
 
   // sOk, or what the request is to end with.
   std::optional<oxu::result_t> verdict() const;
-  // Of a good verdict, in milliseconds.
+  // Of a good verdict, in milliseconds. A host's own checker doesn't tell: it vouches for ever.
   oxu::duration_t fresh_for() const;
 
   // Answers the check if it is still running, for the caller to cancel.
@@ -54,7 +54,7 @@ class AsyncRevocationProxyCallback
   mutable std::mutex mutex_;
   std::function<void()> answered_;  // empty once answered or detached
   std::optional<oxu::result_t> verdict_;
-  oxu::duration_t fresh_for_ = 0;
+  oxu::duration_t fresh_for_ = oxu::platform::kForever;
   oxu::ObjectPtr<oxu::ITaskHandle> operation_;
 };
 
