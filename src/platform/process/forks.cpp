@@ -63,8 +63,7 @@ void BeginProcess() {
 }
 
 void KnowProcess() {
-  if (!has_begun->load(std::memory_order_relaxed)) [[unlikely]]
-    BeginProcess();
+  if (!has_begun->load(std::memory_order_relaxed)) BeginProcess();
 }
 
 int Load() {

@@ -17,8 +17,7 @@ T& ProcessWide() {
   };
   static constinit std::atomic<Instance*> current = nullptr;
   Instance* known = current.load(std::memory_order_acquire);
-  if (known && known->generation == Generation()) [[likely]]
-    return known->value;
+  if (known && known->generation == Generation()) return known->value;
   auto* const made = new Instance;
   if (current.compare_exchange_strong(known, made)) return made->value;
   delete made;
