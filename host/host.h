@@ -35,8 +35,7 @@ struct HostOptions {
   std::filesystem::path module_path = OXU_MODULE_PATH;
   // "%Data%": where databases, caches and keys outlive the process. What lies there is only as safe
   // as the folder, which keeps its rights; one that is missing is made for the process's user alone.
-  // Processes may share it, save for schedules: each writes all that it knows, so programs with
-  // schedules of their own need a folder each. Empty: a temporary one, removed with the Host.
+  // Processes may share it. Empty: a temporary one, removed with the Host.
   std::filesystem::path data_folder = {};
   // Both optional. The module's own tracer writes nowhere until it is given a channel.
   ObjectPtr<IAllocator> allocator = {};

@@ -1,8 +1,15 @@
 #include <oxu/host/persistent_file.h>
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
+#include <thread>
 #include <utility>
+#include <vector>
 
 #include <oxu/host/host.h>
 #include <oxu/host/persistent_storage.h>
@@ -13,6 +20,8 @@
 
 namespace oxu::host {
 namespace {
+
+constexpr char kSchedules[] = "schedules";
 
 std::filesystem::path FileOf(const Host& host) { return host.data_folder() / "persistent.xml"; }
 
@@ -29,6 +38,137 @@ void SetAside(const Host& host, const char* reason) {
 constexpr result_t kUnreadable[] = {eInvalidArgument, eNotMatched,   eInvalidType,
                                     eOutOfRange,      eFileNotFound, ePathNotFound};
 
+// The contents of a node.
+struct Node {
+  bool operator==(const Node&) const = default;
+
+  std::string name;
+  std::vector<std::pair<std::string, wstring_t>> values;
+  std::vector<Node> nodes;
+};
+using Nodes = std::vector<Node>;
+
+template <class Get>
+std::string ReadName(Get get) {
+  std::uint32_t size = 0;
+  ThrowIfFailed(get(nullptr, &size));
+  std::string name(size, '\0');
+  ThrowIfFailed(get(name.data(), &size));
+  name.resize(size);
+  return name;
+}
+
+Node ReadNode(IStorage* from) {
+  Node node;
+  node.name = ReadName([&](char* out, auto* size) { return from->GetName(out, size); });
+  std::uint32_t count = 0;
+  ThrowIfFailed(from->GetValuesCount(&count));
+  for (std::uint32_t index = 0; index < count; ++index) {
+    variant_t value = wstring_t();
+    ThrowIfFailed(from->GetValue(index, &value, nullptr));
+    node.values.emplace_back(
+        ReadName([&](char* out, auto* size) { return from->GetValueName(index, out, size); }),
+        *value.get_if<wstring_t>());
+  }
+  ThrowIfFailed(from->GetNodesCount(&count));
+  for (std::uint32_t index = 0; index < count; ++index) {
+    ObjectPtr<IStorage> child;
+    ThrowIfFailed(from->GetNode(index, child.Ref()));
+    node.nodes.push_back(ReadNode(child.get()));
+  }
+  return node;
+}
+
+void WriteNode(const Node& node, IStorage* parent) {
+  ObjectPtr<IStorage> added;
+  ThrowIfFailed(parent->AddNode(node.name.c_str(), added.Ref()));
+  for (const auto& [name, text] : node.values) {
+    const variant_t value = text;
+    ThrowIfFailed(added->SetValue(name.c_str(), &value, nullptr));
+  }
+  for (const Node& child : node.nodes) WriteNode(child, added.get());
+}
+
+Nodes ReadSchedules(IStorage* root) {
+  ObjectPtr<IStorage> schedules;
+  return root && Succeeded(root->GetNode(kSchedules, schedules.Ref()))
+             ? ReadNode(schedules.get()).nodes
+             : Nodes();
+}
+
+Nodes Without(Nodes nodes, const Nodes& others) {
+  std::erase_if(nodes, [&](const Node& node) { return std::ranges::count(others, node) != 0; });
+  return nodes;
+}
+
+// Between processes. Nobody waits for long: another one may have been halted.
+class SavingLock {
+ public:
+  explicit SavingLock(const std::filesystem::path& file)
+      : lock_(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600)) {
+    for (int left = lock_ < 0 ? 0 : 100; left > 0 && flock(lock_, LOCK_EX | LOCK_NB) != 0; --left) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+  }
+  SavingLock(const SavingLock&) = delete;
+  SavingLock& operator=(const SavingLock&) = delete;
+  ~SavingLock() {
+    flock(lock_, LOCK_UN);  // a forked process may have it too
+    close(lock_);
+  }
+
+ private:
+  const int lock_;
+};
+
+class PersistentFile : public PersistentStorage {
+ public:
+  PersistentFile(ObjectPtr<IXmlStorageFactory> factory, std::filesystem::path path,
+                 ObjectPtr<IStorage> root)
+      : PersistentStorage(root),
+        factory_(std::move(factory)),
+        path_(std::move(path)),
+        root_(std::move(root)),
+        own_(ReadSchedules(root_.get())),
+        written_(own_) {}
+
+  result_t Flush() override try {
+    const std::lock_guard guard(mutex_);
+    const SavingLock lock(path_.native() + ".lock");
+    // The scheduler writes all that it knows, or nothing.
+    const Nodes present = ReadSchedules(root_.get());
+    const Nodes own = present == written_ ? own_ : present;
+    Nodes all = present;
+    const wstring_t path(WidePath(path_));
+    ObjectPtr<IStorage> file;
+    if (Succeeded(factory_->CreateFromFile(&path, true, file.Ref()))) {
+      all = Without(ReadSchedules(file.get()), Without(own_, own));
+      std::ranges::copy(Without(Without(own, own_), all), std::back_inserter(all));
+    }
+    if (all != present) {
+      root_->RemoveNode(kSchedules);
+      WriteNode({kSchedules, {}, all}, root_.get());
+    }
+    const result_t result = root_->Flush();
+    if (Failed(result)) return result;
+    own_ = own;
+    written_ = std::move(all);
+    return result;
+  } catch (const exception& error) {
+    return error.GetResultCode();
+  } catch (const std::bad_alloc&) {
+    return eOutOfMemory;
+  }
+
+ private:
+  const ObjectPtr<IXmlStorageFactory> factory_;
+  const std::filesystem::path path_;
+  const ObjectPtr<IStorage> root_;
+  std::mutex mutex_;
+  Nodes own_;      // what this process knows
+  Nodes written_;  // with those of the others
+};
+
 }  // namespace
 
 ObjectPtr<IObject> OpenPersistentFile(const Host& host) {
@@ -42,12 +182,10 @@ ObjectPtr<IObject> OpenPersistentFile(const Host& host) {
     result = factory->CreateFromFile(&path, false, root.Ref());
   }
   ThrowIfFailed(result);
-  return MakeObject<PersistentStorage>(std::move(root));
+  return MakeObject<PersistentFile>(factory, FileOf(host), std::move(root));
 }
 
 ObjectPtr<IObject> MakeScheduler(const Host& host) {
-  constexpr char kSchedules[] = "schedules";
-
   const auto storage = host.Get<IPersistentStorage>();
   ObjectPtr<IScheduler> scheduler;
   result_t result = host.module().Create(host.locator(), CLSID_Scheduler, scheduler);

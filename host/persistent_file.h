@@ -1,7 +1,8 @@
 // What the host keeps across restarts: the file persistent.xml in its data folder, and the
 // schedules that are in it.
 //
-// Each process reads the file when it starts, and later writes all that it knows (see host.h).
+// Processes with one data folder keep each other's schedules: each brings to the file only what it
+// has changed. Of all else the file has what was written last.
 //
 // A start never fails for a damaged file. It is set aside as persistent.xml.bak, and what can still
 // be read of it stays.

@@ -1,5 +1,7 @@
 #include <oxu/host/persistent_file.h>
 
+#include <map>
+
 #include <gtest/gtest.h>
 
 #include <oxu/host/host.h>
@@ -61,6 +63,47 @@ TEST(PersistentFile, ADamagedOneIsSetAside) {
     const bool is_damaged = schedules == 0 && !text.empty();
     EXPECT_EQ(folder.Read("persistent.xml.bak"), is_damaged ? text : "");
   }
+}
+
+TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
+  const TemporaryFolder folder;
+  const HostOptions options{.data_folder = folder.path()};
+  const auto set = [](const Host& host, std::uint32_t id, std::uint32_t period) {
+    SecondsSchedule schedule;
+    schedule.periodInSeconds = period;
+    EXPECT_EQ(host.Get<IScheduler>()->SetSchedule(kReceiver, id, anyptr_t(schedule)), sOk);
+  };
+  const auto periods = [&] {
+    const Host host(options);
+    std::map<std::uint32_t, std::uint32_t> found;
+    vector_t<ScheduleDescriptor> schedules;
+    EXPECT_EQ(host.Get<IScheduler>()->GetSchedules(kReceiver, &schedules), sOk);
+    for (const ScheduleDescriptor& each : schedules) {
+      found[each.scheduleId] = each.schedule.get_if<SecondsSchedule>()->periodInSeconds;
+    }
+    return found;
+  };
+  using Periods = std::map<std::uint32_t, std::uint32_t>;
+  { set(Host(options), 1, 100); }
+  {
+    const Host first(options);
+    first.Get<IScheduler>();
+    {
+      const Host second(options);
+      set(second, 1, 101);
+      set(second, 2, 200);
+    }
+    EXPECT_EQ(periods(), (Periods{{1, 101}, {2, 200}}));
+    set(first, 3, 300);
+  }
+  EXPECT_EQ(periods(), (Periods{{1, 101}, {2, 200}, {3, 300}}));
+  {
+    const Host first(options), second(options);
+    second.Get<IScheduler>();
+    EXPECT_EQ(first.Get<IScheduler>()->RemoveSchedule(kReceiver, 2), sOk);
+    set(second, 3, 301);
+  }
+  EXPECT_EQ(periods(), (Periods{{1, 101}, {3, 301}}));
 }
 
 }  // namespace
