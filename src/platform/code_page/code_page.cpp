@@ -2,10 +2,10 @@
 
 #include <iconv.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <mutex>
+#include <span>
 
 #include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/text_convert.h>
@@ -39,13 +39,13 @@ std::string SystemNameOf(std::string_view charset) {
       {"UTF-7", " CP65000 "},
       {"UTF-8", " CP65001 "},
   };
-  const bool readable = std::all_of(charset.begin(), charset.end(), [](char c) {
-    return text::IsLetterOrDigit(c) || c == '-' || c == '_' || c == '.' || c == ':';
-  });
-  if (charset.empty() || !readable) return "?";
-  std::string name(charset);
-  std::transform(name.begin(), name.end(), name.begin(), text::ToUpperAscii);
-  if (name.starts_with("X-") && name.size() > 2) name.erase(0, 2);
+  std::string name;
+  for (const char c : charset) {
+    const bool counts = text::IsLetterOrDigit(c) || c == '_' || c == '.' || c == ':';
+    name += counts ? text::ToUpperAscii(c) : '-';
+  }
+  if (name.starts_with("X-")) name.erase(0, 2);
+  if (name.empty()) return "-";
   for (const auto& [system_name, others] : kOtherNames) {
     if (others.find(' ' + name + ' ') != others.npos) return system_name;
   }
@@ -79,28 +79,23 @@ std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_v
   if (converter == reinterpret_cast<iconv_t>(-1)) return std::nullopt;
 
   std::string converted;
-  // Answers the error that stopped it. Without input it gives up a letter that waits for an accent.
-  const auto convert = [&](char** in, std::size_t* in_left) {
+  char* in = const_cast<char*>(text.data());
+  std::size_t left = text.size();
+  for (bool ends = false; !ends;) {
+    ends = left == 0;  // and with it a letter that waits for an accent
     wchar_t block[256];
     char* out = reinterpret_cast<char*>(block);
     std::size_t room = sizeof block;
-    const bool failed = iconv(converter, in, in_left, &out, &room) == static_cast<std::size_t>(-1);
-    const int error = failed ? errno : 0;
-    for (std::size_t at = 0; at != (sizeof block - room) / sizeof *block; ++at) {
+    const std::size_t result = iconv(converter, ends ? nullptr : &in, &left, &out, &room);
+    const bool refused = result == static_cast<std::size_t>(-1) && errno != E2BIG;
+    for (const wchar_t c : std::span(block, (sizeof block - room) / sizeof *block)) {
       char bytes[4];
-      converted.append(bytes, text::Utf8CharConverter::Encode(block[at], bytes));
+      converted.append(bytes, text::Utf8CharConverter::Encode(c, bytes));
     }
-    return error;
-  };
-
-  char* in = const_cast<char*>(text.data());
-  for (std::size_t left = text.size(); left != 0;) {
-    const int error = convert(&in, &left);
-    if (error == 0 || error == E2BIG) continue;
+    if (!refused) continue;
     converted += "\uFFFD";
     if (left != 0) ++in, --left;
   }
-  convert(nullptr, nullptr);
   if (converted.starts_with("\uFEFF")) converted.erase(0, 3);  // which told the byte order
 
   auto& [mutex, free] = ProcessWide<Converters>();
