@@ -40,13 +40,10 @@ bool AppendAsciiLabel(std::u16string_view label, std::u16string* out) {
   // Signs that only look like these must not become them.
   if (name.find_first_of(U" #%./:?@[\\]") != name.npos) name = typed;
   if (name.size() > kLongestLabel) return false;
-  std::string ascii;
-  if (std::ranges::all_of(name, [](char32_t c) { return c < 0x80; })) {
-    ascii.assign(name.begin(), name.end());
-  } else if (PunycodeEncode(name, kLongestLabel, &ascii) == PunycodeStatus::kSuccess) {
+  std::string ascii(name.begin(), name.end());
+  if (std::ranges::any_of(name, [](char32_t c) { return c >= 0x80; })) {
+    if (PunycodeEncode(name, kLongestLabel, &ascii) != PunycodeStatus::kSuccess) return false;
     out->append(kAcePrefix);
-  } else {
-    return false;
   }
   out->append(ascii.begin(), ascii.end());
   return true;
