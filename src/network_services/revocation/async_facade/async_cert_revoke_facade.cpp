@@ -27,20 +27,9 @@ network_casablanca::HttpClientSettings ForDownloads(
 
 class AsyncCertRevokeFacade::AsyncCertRevokeFacadeImpl {
  public:
-  // What a check is given, but for its sources.
-  struct Question {
-    string_view_t url;
-    DerChain chain;
-    oxu::byte_range_t stapled;
-    CheckPolicy policy;
-    datetime_t time;
-    ITracer* tracer = nullptr;
-  };
-
   AsyncCertRevokeFacadeImpl(IServiceLocator* locator, ITracer* tracer,
                             const network_casablanca::HttpClientSettings& settings)
-      : locator_(locator),
-        tracer_(MakePrefixTracer("certrevoke", tracer)),
+      : tracer_(MakePrefixTracer("certrevoke", tracer)),
         core_(locator, HeaderDialect::kAsio,
               [this](const auto&... arguments) { return Download(arguments...); }),
         client_(locator, core_.io(), ForDownloads(settings)) {
@@ -54,36 +43,23 @@ class AsyncCertRevokeFacade::AsyncCertRevokeFacadeImpl {
   }
 
   const FacadeCore& core() const { return core_; }
+  ITracer* tracer() const { return tracer_.get(); }
 
-  Task<Known> Check(const Question& question, const Asker& asker) {
-    ITracer* const tracer = question.tracer ? question.tracer : tracer_.get();
+  Task<Known> Check(const ChainCheck::Parameters& parameters, ITracer* tracer = nullptr) {
+    if (!tracer) tracer = tracer_.get();
+    const CancellationToken& stop = parameters.asker.caller;
     try {
-      if (asker.caller.IsStopRequested()) return FailedTask<Known>(eCancelled);
-      if (question.chain.empty()) {
+      if (stop.IsStopRequested()) return FailedTask<Known>(eCancelled);
+      if (parameters.chain.empty()) {
         Trace(tracer, kTraceInfo) << "Certificate chain is empty";
         return ReadyTask(Known{CertificateStatus::kGood, platform::kForever});
       }
-      const auto check = std::make_shared<CertRevokeRequest>(
-          ChainCheck::Parameters{locator_, core_.cache(), asker, question.url, question.chain,
-                                 question.stapled, question.policy, question.time},
-          tracer);
-      return UntilStopped(RunOn(*core_.io(), [check] { return check->Run(); }), asker.caller);
+      const auto check = std::make_shared<CertRevokeRequest>(parameters, tracer);
+      return UntilStopped(RunOn(*core_.io(), [check] { return check->Run(); }), stop);
     } catch (const std::exception&) {
       TraceCurrentException(tracer, nullptr);
       return FailedTask<Known>(std::current_exception());
     }
-  }
-
-  ObjectPtr<IAsyncRequest> Start(const Question& question,
-                                 const RevocationRequestSettings& settings,
-                                 IRevocationCheckCallback* callback) {
-    const CancellationSource stop;
-    const auto operation = Object<RevocationCheckOperation>::New(
-        tracer_.get(), RevocationCheckOperation::Marks{"", "{", "}"}, callback, stop);
-    const Asker asker = core_.MakeAsker(settings, stop.GetToken());
-    // The callback may release the facade at once, so nothing of it is touched afterwards.
-    RevocationCheckOperation::Deliver(operation, Check(question, asker), asker.owner);
-    return operation;
   }
 
  private:
@@ -124,7 +100,6 @@ class AsyncCertRevokeFacade::AsyncCertRevokeFacadeImpl {
     }
   }
 
-  IServiceLocator* const locator_;
   const ObjectPtr<ITracer> tracer_;
   FacadeCore core_;
   network_casablanca::HttpClient client_;
@@ -166,9 +141,14 @@ result_t AsyncCertRevokeFacade::CheckCertificatesRevocation(
   return Guarded(tracer(), nullptr, [&] {
     Trace(tracer(), kTraceInfo) << "-> CheckCertificatesRevocation";
     if (policy > kRevocationCrl || std::popcount(policy) > 1) policy = kRevocationFull;
-    ObjectPtr<IAsyncRequest> operation =
-        core_->Start({url, chain, stapled, policy, time},
-                     settings ? *settings : RevocationRequestSettings(), callback);
+    const CancellationSource stop;
+    const Asker asker = core_->core().MakeAsker(settings ? *settings : RevocationRequestSettings(),
+                                                stop.GetToken());
+    ObjectPtr operation = Object<RevocationCheckOperation>::New(
+        core_->tracer(), RevocationCheckOperation::Marks{"", "{", "}"}, callback, stop);
+    // This object may be gone afterwards.
+    RevocationCheckOperation::Deliver(
+        operation, core_->Check({asker, url, chain, stapled, policy, time}), asker.owner);
     if (request) *request = operation.relinquish();
   });
 }
@@ -179,14 +159,14 @@ Task<Known> AsyncCertRevokeFacade::CheckCertificatesRevocation(
     const CancellationToken& stop, ITracer* tracer) {
   RevocationRequestSettings settings;
   settings.proxySettings = proxy;
-  return core_->Check({url, chain, stapled, policy, time, tracer},
-                      core_->core().MakeAsker(settings, stop, time_left));
+  const Asker asker = core_->core().MakeAsker(settings, stop, time_left);
+  return core_->Check({asker, url, chain, stapled, policy, time}, tracer);
 }
 
 Task<Known> AsyncCertRevokeFacade::CheckInCache(DerChain chain, datetime_t time) {
   Asker asker = core_->core().MakeAsker({}, {});
   asker.cache_only = true;
-  return core_->Check({{}, chain, {}, kRevocationFull, time}, asker);
+  return core_->Check({asker, {}, chain, {}, kRevocationFull, time});
 }
 
 }  // namespace network_services::certificate_revocation_checker

@@ -91,9 +91,8 @@ result_t CertRevokeFacade::CheckCertificatesRevocation(const RevocationRequestSe
     const CancellationSource stop;
     const Asker asker = core_.MakeAsker(own, stop.GetToken());
     const auto check = std::make_shared<RequestContext>(
-        ChainCheck::Parameters{GetServiceLocator(), core_.cache(), asker, url, chain, stapled,
-                               policy, time},
-        tagged_tracer_.get(), tracer());
+        ChainCheck::Parameters{asker, url, chain, stapled, policy, time}, tagged_tracer_.get(),
+        tracer());
     ObjectPtr operation = Object<RevocationCheckOperation>::New(
         check->tracer(), RevocationCheckOperation::Marks{" ", " started", " ended"}, callback,
         stop);

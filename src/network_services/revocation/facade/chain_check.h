@@ -10,8 +10,6 @@ namespace network_services::certificate_revocation_checker {
 class ChainCheck {
  public:
   struct Parameters {
-    IServiceLocator* locator;
-    ICertRevokeCache* cache;
     const Asker& asker;
     string_view_t url;
     DerChain chain;
@@ -29,10 +27,10 @@ class ChainCheck {
       : tracer_(std::move(tracer)),
         url_(parameters.url),
         policy_(parameters.policy),
-        errors_(parameters.locator, tracer_, url_),
+        errors_(parameters.asker.locator, tracer_, url_),
         chain_(
             std::make_shared<CheckedChain>(tracer_.get(), parameters.chain, policy_, first_urls)),
-        helpers_(parameters.locator, tracer_.get(), parameters.cache),
+        helpers_(parameters.asker.locator, tracer_.get(), parameters.asker.cache),
         asker_(parameters.asker),
         time_(parameters.time) {}
 

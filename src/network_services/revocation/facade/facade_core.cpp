@@ -21,7 +21,11 @@ ObjectPtr<ICertRevokeCache> GetCache(IServiceLocator* locator) {
 FacadeCore::FacadeCore(IServiceLocator* locator, HeaderDialect dialect,
                        decltype(Asker::start) start)
     : cache_(GetCache(locator)),
-      asker_{dialect, CreateIoContextThreadPool(locator, u"certrev"), std::move(start),
+      asker_{locator,
+             cache_.get(),
+             dialect,
+             CreateIoContextThreadPool(locator, u"certrev"),
+             std::move(start),
              stop_.GetToken(),
              std::shared_ptr<void>(nullptr, [ended = ended_](void*) { ended->Set(); })} {}
 

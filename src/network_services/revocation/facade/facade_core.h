@@ -18,7 +18,6 @@ class FacadeCore {
   // `time_left` is that of the request for connecting, in milliseconds.
   Asker MakeAsker(const RevocationRequestSettings& settings, const CancellationToken& caller,
                   std::uint64_t time_left = UINT64_MAX) const;
-  ICertRevokeCache* cache() const { return cache_.get(); }
   const std::shared_ptr<IIoContextProvider>& io() const { return asker_.io; }
 
  private:

@@ -40,6 +40,8 @@ struct Answer {
 
 // What the checks of one facade ask with. They hold copies, and it waits until these are gone.
 struct Asker {
+  IServiceLocator* locator;
+  ICertRevokeCache* cache;
   HeaderDialect dialect;
   std::shared_ptr<IIoContextProvider> io;
   // Called on the I/O thread. The task may fail.
