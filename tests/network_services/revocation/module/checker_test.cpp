@@ -334,18 +334,25 @@ TEST_P(RevocationChecker, DownloadsAListOnceForAllThatNeedIt) {
 TEST_P(RevocationChecker, RefusesARevokedServerToAllWhoComeWhileTheNewsIsFetched) {
   for (const bool list : {true, false}) {
     std::promise<void> all_wait;
-    std::string reply;
-    ScriptedServer source([&, waiting = all_wait.get_future().share()](auto& peer) {
-      for (int request = 0; peer.ReadRequest(); ++request) {
-        if (source.Requests().size() > 1) waiting.wait();
-        peer.Send(reply);
+    std::promise<std::vector<std::string>> replies;
+    std::atomic<int> requests = 0;
+    ScriptedServer source([&, waiting = all_wait.get_future().share(),
+                           replies = replies.get_future().share()](auto& peer) {
+      while (peer.ReadRequest()) {
+        const bool is_first = requests++ == 0;
+        if (!is_first) waiting.wait();
+        peer.Send(replies.get()[is_first ? 0 : 1]);
       }
     });
     const TestCertificate leaf = list ? Issue({}, {source.Url("/crl")}) : Issue({source.Url("/o")});
-    reply = list ? CrlReply(MakeCrl(issuer_)) : OcspReply(MakeOcspAnswer(leaf));
+    if (list) {
+      replies.set_value(
+          {CrlReply(MakeCrl(issuer_)), CrlReply(MakeCrl(issuer_, {.revoked = {leaf}}))});
+    } else {
+      replies.set_value({OcspReply(MakeOcspAnswer(leaf)),
+                         OcspReply(MakeOcspAnswer(leaf, {.status = kSaysRevoked}))});
+    }
     ASSERT_EQ(Check(leaf), kGood);
-    reply = list ? CrlReply(MakeCrl(issuer_, {.revoked = {leaf}}))
-                 : OcspReply(MakeOcspAnswer(leaf, {.status = kSaysRevoked}));
     const auto checker = MakeChecker();
     std::vector<ObjectPtr<CheckOutcome>> outcomes;
     for (int index = 0; index < 6; ++index) {
