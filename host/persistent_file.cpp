@@ -15,6 +15,7 @@
 #include <oxu/host/persistent_storage.h>
 #include <oxu/host/wide_path.h>
 #include <oxu/runtime/exception.h>
+#include <oxu/serialization/node_copy.h>
 #include <oxu/serialization/xml_storage.h>
 #include <oxu/services/scheduler.h>
 
@@ -38,66 +39,29 @@ void SetAside(const Host& host, const char* reason) {
 constexpr result_t kUnreadable[] = {eInvalidArgument, eNotMatched,   eInvalidType,
                                     eOutOfRange,      eFileNotFound, ePathNotFound};
 
-// The contents of a node.
-struct Node {
-  bool operator==(const Node&) const = default;
+using Nodes = std::vector<NodeCopy>;
 
-  std::string name;
-  std::vector<std::pair<std::string, wstring_t>> values;
-  std::vector<Node> nodes;
-};
-using Nodes = std::vector<Node>;
-
-template <class Get>
-std::string ReadName(Get get) {
-  std::uint32_t size = 0;
-  ThrowIfFailed(get(nullptr, &size));
-  std::string name(size, '\0');
-  ThrowIfFailed(get(name.data(), &size));
-  name.resize(size);
-  return name;
-}
-
-Node ReadNode(IStorage* from) {
-  Node node;
-  node.name = ReadName([&](char* out, auto* size) { return from->GetName(out, size); });
-  std::uint32_t count = 0;
-  ThrowIfFailed(from->GetValuesCount(&count));
-  for (std::uint32_t index = 0; index < count; ++index) {
-    variant_t value = wstring_t();
-    ThrowIfFailed(from->GetValue(index, &value, nullptr));
-    node.values.emplace_back(
-        ReadName([&](char* out, auto* size) { return from->GetValueName(index, out, size); }),
-        *value.get_if<wstring_t>());
-  }
-  ThrowIfFailed(from->GetNodesCount(&count));
-  for (std::uint32_t index = 0; index < count; ++index) {
-    ObjectPtr<IStorage> child;
-    ThrowIfFailed(from->GetNode(index, child.Ref()));
-    node.nodes.push_back(ReadNode(child.get()));
-  }
-  return node;
-}
-
-void WriteNode(const Node& node, IStorage* parent) {
-  ObjectPtr<IStorage> added;
-  ThrowIfFailed(parent->AddNode(node.name.c_str(), added.Ref()));
-  for (const auto& [name, text] : node.values) {
-    const variant_t value = text;
-    ThrowIfFailed(added->SetValue(name.c_str(), &value, nullptr));
-  }
-  for (const Node& child : node.nodes) WriteNode(child, added.get());
+// In XML all values are texts.
+bool AreSame(const NodeCopy& one, const NodeCopy& other) {
+  const auto are_same = [](const auto& a, const auto& b) {
+    return a.first == b.first &&
+           *a.second.template get_if<wstring_t>() == *b.second.template get_if<wstring_t>();
+  };
+  return one.name == other.name && std::ranges::equal(one.values, other.values, are_same) &&
+         std::ranges::equal(one.nodes, other.nodes, AreSame);
 }
 
 Nodes ReadSchedules(IStorage* root) {
   ObjectPtr<IStorage> schedules;
   return root && Succeeded(root->GetNode(kSchedules, schedules.Ref()))
-             ? ReadNode(schedules.get()).nodes
+             ? CopyNode(schedules.get()).nodes
              : Nodes();
 }
 
 Nodes Without(Nodes nodes, const Nodes& others) {
-  std::erase_if(nodes, [&](const Node& node) { return std::ranges::count(others, node) != 0; });
+  std::erase_if(nodes, [&](const NodeCopy& node) {
+    return std::ranges::any_of(others, [&](const NodeCopy& other) { return AreSame(node, other); });
+  });
   return nodes;
 }
 
@@ -137,7 +101,7 @@ class PersistentFile : public PersistentStorage {
     const SavingLock lock(path_.native() + ".lock");
     // The scheduler writes all that it knows, or nothing.
     const Nodes present = ReadSchedules(root_.get());
-    const Nodes own = present == written_ ? own_ : present;
+    const Nodes own = std::ranges::equal(present, written_, AreSame) ? own_ : present;
     Nodes all = present;
     const wstring_t path(WidePath(path_));
     ObjectPtr<IStorage> file;
@@ -145,9 +109,9 @@ class PersistentFile : public PersistentStorage {
       all = Without(ReadSchedules(file.get()), Without(own_, own));
       std::ranges::copy(Without(Without(own, own_), all), std::back_inserter(all));
     }
-    if (all != present) {
+    if (!std::ranges::equal(all, present, AreSame)) {
       root_->RemoveNode(kSchedules);
-      WriteNode({kSchedules, {}, all}, root_.get());
+      AddCopy({kSchedules, {}, all}, root_.get());
     }
     const result_t result = root_->Flush();
     if (Failed(result)) return result;

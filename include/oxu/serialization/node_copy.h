@@ -1,9 +1,22 @@
-#include "oxu/services/scheduler/node_copy.h"
+// The contents of a storage node, for those who keep or compare it without understanding it.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
 
 #include <oxu/runtime/exception.h>
+#include <oxu/serialization/storage.h>
 
-namespace oxu::scheduler {
-namespace {
+namespace oxu {
+
+struct NodeCopy {
+  std::string name;
+  std::vector<std::pair<std::string, types::variant_t>> values;
+  std::vector<NodeCopy> nodes;
+};
+
+namespace detail {
 
 // What `get(buffer, size)` answers.
 template <class Get>
@@ -16,20 +29,22 @@ std::string ReadName(Get get) {
   return name;
 }
 
-}  // namespace
+}  // namespace detail
 
-NodeCopy CopyNode(IStorage* node, int depth) {
+// Both raise the storage's failure.
+
+inline NodeCopy CopyNode(IStorage* node, int depth = 0) {
   constexpr int kDeepest = 100;
   if (depth > kDeepest) ThrowResultCodeException(eInvalidSize);
 
   NodeCopy copy;
-  copy.name = ReadName([&](char* buffer, auto* size) { return node->GetName(buffer, size); });
+  copy.name = detail::ReadName([&](char* out, auto* size) { return node->GetName(out, size); });
   std::uint32_t count = 0;
   ThrowIfFailed(node->GetValuesCount(&count));
   for (std::uint32_t index = 0; index < count; ++index) {
     auto& [name, value] = copy.values.emplace_back();
-    name =
-        ReadName([&](char* buffer, auto* size) { return node->GetValueName(index, buffer, size); });
+    name = detail::ReadName(
+        [&](char* out, auto* size) { return node->GetValueName(index, out, size); });
     ThrowIfFailed(node->GetValue(index, &value, nullptr));
   }
   ThrowIfFailed(node->GetNodesCount(&count));
@@ -41,7 +56,7 @@ NodeCopy CopyNode(IStorage* node, int depth) {
   return copy;
 }
 
-void AddCopy(const NodeCopy& copy, IStorage* parent) {
+inline void AddCopy(const NodeCopy& copy, IStorage* parent) {
   ObjectPtr<IStorage> node;
   ThrowIfFailed(parent->AddNode(copy.name.c_str(), node.Ref()));
   for (const auto& [name, value] : copy.values) {
@@ -50,4 +65,4 @@ void AddCopy(const NodeCopy& copy, IStorage* parent) {
   for (const NodeCopy& child : copy.nodes) AddCopy(child, node.get());
 }
 
-}  // namespace oxu::scheduler
+}  // namespace oxu
