@@ -1,5 +1,6 @@
 #include "network_services/asio_client/connection/tcp_socket.h"
 
+#include <atomic>
 #include <optional>
 #include <string>
 #include <utility>
@@ -103,7 +104,7 @@ struct TcpSocket::State {
   std::chrono::steady_clock::time_point last_heard = {};
   bool has_lost_bytes = false;  // at the last look
   ConnectionKey key = {};
-  bool closed = false;
+  std::atomic<bool> closed = false;
 };
 
 TcpSocket::TcpSocket(TracerRef tracer, std::shared_ptr<IIoContextProvider> io)
@@ -271,9 +272,11 @@ bool TcpSocket::HasLostBytes() {
 }
 
 // In a turn of its own on the I/O thread: the stop may come on any, and before the operation has
-// begun. A connect would then open the socket anew.
+// begun. A connect would then open the socket anew. And the operation may succeed until then: what
+// follows has to know that the connection will be closed.
 CancellationRegistration TcpSocket::CloseOnCancel(const CancellationToken& token) {
   return {token, [this] {
+            state_->closed = true;
             asio::post(state_->io->GetIoContext(), [socket = weak_from_this()] {
               if (const auto self = socket.lock()) self->Close();
             });

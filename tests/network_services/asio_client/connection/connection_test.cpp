@@ -81,8 +81,11 @@ TEST_F(ConnectionTest, IsClosedByAStopOnlyWhileAStepRuns) {
   const CancellationSource source;
   const CancellationToken stop = source.GetToken();
   const auto reading = RunOn(*io_, [&] { return socket->AsyncRead(buffer_, 1, stop); });
-  GetResult(RunOn(*io_, [] { return ReadyTask(); }));
-  source.RequestStop();
+  Await([&]() -> Step<> {
+    source.RequestStop();
+    EXPECT_FALSE(socket->IsOpen());  // at once, or the pool would hand it out
+    co_return;
+  });
   EXPECT_EQ(Guarded([&] { GetResult(reading); }), eCancelled);
   EXPECT_FALSE(socket->IsOpen());
   EXPECT_EQ(Connect(socket, echo_.port()), eCancelled);
