@@ -135,7 +135,7 @@ std::optional<std::uint16_t> PeekDnsQueryId(DnsMessage message) {
 }
 
 bool IsAbout(DnsMessage message, const DnsQuery& query) {
-  if (message.size() <= kHeaderSize || (message[4] == 0 && message[5] == 0)) return true;
+  if (message.size() <= kHeaderSize) return true;
   const std::size_t size = std::min(message.size(), query.size) - kHeaderSize;
   const auto question = [size](const std::uint8_t* bytes) {
     return oxu::string_view_t(reinterpret_cast<const char*>(bytes) + kHeaderSize, size);

@@ -45,7 +45,7 @@ struct DnsQuery {
 // Of any answer; nothing for a query. Raises BufferOverflow for less than a header.
 std::optional<std::uint16_t> PeekDnsQueryId(DnsMessage message);
 
-// Whether a message, which may be cut short, has the query's question, or says to have none.
+// Whether a message has the query's question, as far as it goes.
 bool IsAbout(DnsMessage message, const DnsQuery& query);
 
 struct DnsAnswer {

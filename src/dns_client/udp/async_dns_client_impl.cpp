@@ -162,12 +162,8 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
   if (const std::uint32_t network = networks_; std::exchange(order_network_, network) != network) {
     context_->order = ServerOrder();
   }
-  SingleResolveResults results;
-  // A failure may pass, so the system goes two rounds too.
-  for (int round = 0; round < 2 && results.empty() && !token.IsStopRequested(); ++round) {
-    const auto request = std::make_shared<DnsResolveRequest>(context_, host, servers, token);
-    results = co_await request->Run();
-  }
+  const auto request = std::make_shared<DnsResolveRequest>(context_, host, servers, token);
+  SingleResolveResults results = co_await request->Run();
   for (const SingleResolveResult& single : results) {
     Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' from " << single.server
                                << " is completed. Results [" << AddressList(single.result.addresses)

@@ -20,6 +20,8 @@ constexpr std::uint32_t kSilentPeriods = 2;
 constexpr std::uint32_t kLatePeriods = 10;
 // For so long the addresses of one family wait for the other's.
 constexpr std::uint32_t kPatientPeriods = 4;
+// How often a server that fails is asked, as the system does.
+constexpr int kMostTries = 2;
 // How long the first server's turn is put off while the process has no descriptors.
 constexpr std::uint64_t kDescriptorPauseMs = 10;
 
@@ -57,17 +59,17 @@ struct DnsResolveRequest::Server {
 DnsResolveRequest::DnsResolveRequest(std::shared_ptr<ResolveContext> context, string_view_t host,
                                      DnsServerSource servers, CancellationToken token)
     : context_(std::move(context)),
+      host_(host),
       servers_(std::move(servers)),
       token_(std::move(token)),
-      questions_{std::make_shared<const Question>(context_->tracer.get(), host, QueryType::kIpv4),
-                 std::make_shared<const Question>(context_->tracer.get(), host, QueryType::kIpv6)},
       period_(kPeriodMs),
       news_(token_) {}
 
 Step<SingleResolveResults> DnsResolveRequest::Run() {
   std::uint32_t patience = kPatientPeriods;
-  while (!token_.IsStopRequested()) {
-    const std::shared_ptr<const Server> server = FindWordThatCounts().server;
+  Word word;
+  while (word = FindWordThatCounts(), !token_.IsStopRequested()) {
+    const Server* const server = word.server;
     if (server && (!server->IsPending() || patience == 0)) break;
     const bool next_is_due =
         !server && (asked_.empty() || asked_.back()->HasFailed() || asked_.back()->IsSilent());
@@ -77,7 +79,7 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
   }
 
   SingleResolveResults results;
-  if (const Word word = FindWordThatCounts(); word.server) {
+  if (word.server) {
     const auto& [ipv4, ipv6] = word.server->queries;
     const bool is_doubtful = !word.is_final || !ipv4->answer() || !ipv6->answer();
     for (const auto& query : word.server->queries) {
@@ -94,26 +96,33 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
 auto DnsResolveRequest::FindWordThatCounts() const -> Word {
   bool is_final = true;
   for (const auto& server : asked_) {
-    if (server->HasAddresses() || (server->HasAnswered() && is_final)) return {server, is_final};
+    if (server->HasAddresses() || (server->HasAnswered() && is_final)) {
+      return {server.get(), is_final};
+    }
     if (server->IsPending() && server->periods < kLatePeriods) is_final = false;
   }
   return {};
 }
 
 bool DnsResolveRequest::AskNextServer() {
+  const auto tries = [&](const ip_endpoint_t& server) {
+    int count = 0;
+    for (const auto& asked : asked_) {
+      if (asked->address == server) count += asked->HasFailed() ? 1 : kMostTries;
+    }
+    return count;
+  };
   const DnsServers servers = context_->order.Sort(servers_());
-  const auto next = std::ranges::find_if(servers, [&](const ip_endpoint_t& server) {
-    return std::ranges::count(asked_, server, &Server::address) == 0;
-  });
-  if (next == servers.end()) return true;
+  const auto next = std::ranges::min_element(servers, {}, tries);
+  if (next == servers.end() || tries(*next) >= kMostTries) return true;
 
   const auto server = std::make_shared<Server>(*next);
   try {
     // All sockets first: when the host forbids one, nothing may have been sent.
-    for (const auto& question : questions_) {
+    for (const QueryType type : {QueryType::kIpv4, QueryType::kIpv6}) {
       const auto socket = context_->sockets.Get(*next, context_->callback.get());
       const auto query = std::make_shared<SingleDnsResolve>(
-          context_->tracer.get(), question, socket, [this, address = *next](bool is_heard) {
+          context_->tracer.get(), host_, type, socket, [this, address = *next](bool is_heard) {
             if (is_heard) context_->order.OnHeard(address);
             news_.RequestStop();
           });
@@ -122,7 +131,7 @@ bool DnsResolveRequest::AskNextServer() {
             << "SingleDnsResolve " << query.get() << " socket callback was called";
       }
       socket->Add(query);
-      server->queries[static_cast<int>(question->type)] = query;
+      server->queries[static_cast<int>(type)] = query;
     }
   } catch (...) {
     if (ResultOf(std::current_exception()) == eInsufficientResources) return false;

@@ -1,6 +1,7 @@
-// One round of a resolve: each server is asked once, in the order of resolv.conf, the next one when
-// the former has failed or has been silent for a second. All are still listened to, and the first
-// one's word counts. It is used on the I/O thread.
+// One resolve: the servers are asked in the order of resolv.conf, the next one when the former has
+// failed or has been silent for a second, and those that have failed once more after all others, as
+// that may pass. All are still listened to, and the first one's word counts. It is used on the I/O
+// thread.
 #pragma once
 
 #include "dns_client/udp/server_order.h"
@@ -22,19 +23,19 @@ struct ResolveContext {
 
 class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest> {
  public:
-  // Raises eInvalidArgument for a host that is no name.
   DnsResolveRequest(std::shared_ptr<ResolveContext> context, oxu::string_view_t host,
                     DnsServerSource servers, oxu::CancellationToken token);
 
   // Once. What one server has said before the token's stop, for IPv4 first; nothing when all have
-  // failed. Raises what the host has against a socket.
+  // failed. Raises eInvalidArgument for a host that is no name, and what the host has against a
+  // socket.
   oxu::Step<SingleResolveResults> Run();
 
  private:
   struct Server;
   struct Word {
-    std::shared_ptr<const Server> server;  // null for none
-    bool is_final = true;                  // no former server may still say something else
+    const Server* server = nullptr;
+    bool is_final = true;  // no former server may still say something else
   };
 
   Word FindWordThatCounts() const;
@@ -47,9 +48,9 @@ class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest>
   oxu::Branch<> ListenOn();
 
   const std::shared_ptr<ResolveContext> context_;
+  const oxu::string_t host_;
   const DnsServerSource servers_;
   const oxu::CancellationToken token_;
-  const std::shared_ptr<const Question> questions_[2];  // by QueryType
 
   std::vector<std::shared_ptr<Server>> asked_;
   oxu::Deadline period_;

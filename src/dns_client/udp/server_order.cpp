@@ -19,6 +19,7 @@ bool ServerOrder::OnAsked(const ip_endpoint_t& server) {
   const Time now = now_();
   const auto unheard = std::ranges::find(unheard_, server, &Unheard::server);
   if (unheard == unheard_.end()) {
+    if (unheard_.size() == kMostUnheard) unheard_.erase(unheard_.begin());
     unheard_.push_back({server, now + kPatience, now + kPatience + kPause});
     return true;
   }

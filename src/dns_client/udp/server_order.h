@@ -17,6 +17,8 @@ class ServerOrder {
   static constexpr std::chrono::seconds kPatience{5};
   // Once in so long, one name is to find out whether it still is.
   static constexpr std::chrono::seconds kPause{60};
+  // Beyond so many, the one that was first asked is forgotten.
+  static constexpr std::size_t kMostUnheard = 100;
 
   explicit ServerOrder(std::function<Time()> now = std::chrono::steady_clock::now)
       : now_(std::move(now)) {}

@@ -3,27 +3,24 @@
 #include "dns_client/messages/address_list.h"
 #include "network_services/socket/boost_error.h"
 #include "oxu/runtime/trace/boundary.h"
-#include "platform/memory/random.h"
 
 namespace dns_client {
 
 using namespace oxu;
 
-Question::Question(ITracer* tracer, string_view_t name, QueryType asked) : host(name), type(asked) {
-  platform::RandomBytes(&id, sizeof id);
-  if (WriteDnsQuery(query, type, id, host)) return;
-  Trace(tracer, kTraceError) << "Failed to fill " << (type == QueryType::kIpv4 ? "ipv4 " : "")
-                             << "DNS query for \"" << host << "\"";
-  ThrowCheckResultFailed(eInvalidArgument);
-}
-
-SingleDnsResolve::SingleDnsResolve(ITracer* tracer, std::shared_ptr<const Question> question,
+SingleDnsResolve::SingleDnsResolve(ITracer* tracer, string_view_t host, QueryType type,
                                    std::shared_ptr<UdpSocket> socket,
                                    std::function<void(bool)> on_end)
     : tracer_(tracer),
-      question_(std::move(question)),
+      host_(host),
+      family_(type == QueryType::kIpv4 ? "ipv4" : "ipv6"),
       socket_(std::move(socket)),
       on_end_(std::move(on_end)) {
+  if (!WriteDnsQuery(query_, type, socket_->id(), host)) {
+    Trace(tracer_, kTraceError) << "Failed to fill " << (type == QueryType::kIpv4 ? "ipv4 " : "")
+                                << "DNS query for \"" << host << "\"";
+    ThrowCheckResultFailed(eInvalidArgument);
+  }
   Trace(tracer_, kTraceDebug) << "SingleDnsResolve " << this;
 }
 
@@ -33,10 +30,9 @@ SingleDnsResolve::~SingleDnsResolve() {
 
 void SingleDnsResolve::Send() {
   const auto send = [this] {
-    Trace(tracer_, kTraceDebug) << "AsyncWriteTo " << question_->query.size << " to "
-                                << socket_->server() << " for '" << question_->host << "' query "
-                                << question_->family();
-    socket_->Send(question_->query.message());
+    Trace(tracer_, kTraceDebug) << "AsyncWriteTo " << query_.size << " to " << socket_->server()
+                                << " for '" << host_ << "' query " << family_;
+    socket_->Send(query_.message());
     Trace(tracer_, kTraceDebug) << "Going to async read " << kMaxDatagramSize;
   };
   // What keeps it from being sent again may pass before the next time.
@@ -45,14 +41,13 @@ void SingleDnsResolve::Send() {
 
 void SingleDnsResolve::OnReceived(DnsMessage message) {
   // A port that was used before still gets answers to others.
-  if (!is_pending_ || !IsAbout(message, question_->query)) return;
+  if (!is_pending_ || !IsAbout(message, query_)) return;
   Try([&] {
-    if (PeekDnsQueryId(message) == question_->id) return Parse(message);
+    if (PeekDnsQueryId(message) == socket_->id()) return Parse(message);
     Trace(tracer_, kTraceError) << "AsyncRead: packet query id does not match original query id "
-                                << question_->id;
+                                << socket_->id();
     if (has_read_again_) ThrowCheckResultFailed(eInvalidResult);
-    // On a shared socket it may be for somebody else who asks for the same name.
-    has_read_again_ = !socket_->is_shared();
+    has_read_again_ = true;
     Trace(tracer_, kTraceDebug) << "Going to async read again " << kMaxDatagramSize;
   });
 }
@@ -69,13 +64,13 @@ void SingleDnsResolve::Try(Function function) {
     function();
     if (!answer_) return;
   } catch (...) {
-    Trace(tracer_, kTraceWarning) << "AsyncRead: Single resolve task " << this << " for '"
-                                  << question_->host << "' of type " << question_->family()
-                                  << " failed  for server " << socket_->server();
-    const std::string text = "'" + std::string(question_->host) + "' single resolve task failed ";
+    Trace(tracer_, kTraceWarning) << "AsyncRead: Single resolve task " << this << " for '" << host_
+                                  << "' of type " << family_ << " failed  for server "
+                                  << socket_->server();
+    const std::string text = "'" + std::string(host_) + "' single resolve task failed ";
     TraceCurrentException(tracer_, text.c_str());
   }
-  Trace(tracer_, kTraceInfo) << "ResolveTask completed for " << question_->host;
+  Trace(tracer_, kTraceInfo) << "ResolveTask completed for " << host_;
   is_pending_ = false;
   on_end_(is_heard_);
 }
@@ -84,14 +79,13 @@ void SingleDnsResolve::Parse(DnsMessage message) {
   is_heard_ = true;
   std::optional<DnsAnswer> answer = ParseDnsAnswer(message);
   if (!answer) {
-    Trace(tracer_, kTraceError) << "AsyncRead: Dns answer parse error for " << question_->host
-                                << " from " << socket_->server() << " query "
-                                << question_->family();
+    Trace(tracer_, kTraceError) << "AsyncRead: Dns answer parse error for " << host_ << " from "
+                                << socket_->server() << " query " << family_;
     ThrowCheckResultFailed(eInvalidResult);
   }
   Trace(tracer_, kTraceDebug) << "AsyncRead: received addresses: ["
                               << AddressList(answer->addresses) << "] from " << socket_->server()
-                              << " for '" << question_->host << "' query " << question_->family();
+                              << " for '" << host_ << "' query " << family_;
   answer_ = {{std::move(answer->addresses), answer->ttl}, socket_->server(), answer->no_such_name};
 }
 

@@ -7,24 +7,11 @@
 
 namespace dns_client {
 
-// What all servers are asked about one address family.
-struct Question {
-  // Draws the id. Raises eInvalidArgument for a host that is no name.
-  Question(oxu::ITracer* tracer, oxu::string_view_t name, QueryType asked);
-
-  const char* family() const { return type == QueryType::kIpv4 ? "ipv4" : "ipv6"; }
-
-  const oxu::string_t host;
-  const QueryType type;
-  std::uint16_t id;
-  DnsQuery query;
-};
-
-class SingleDnsResolve final : public UdpSocket::Listener {
+class SingleDnsResolve {
  public:
   // The socket is still to be told of it. `on_end` is called when it is no longer pending, with
-  // is_heard().
-  SingleDnsResolve(oxu::ITracer* tracer, std::shared_ptr<const Question> question,
+  // is_heard(). Raises eInvalidArgument for a host that is no name.
+  SingleDnsResolve(oxu::ITracer* tracer, oxu::string_view_t host, QueryType type,
                    std::shared_ptr<UdpSocket> socket, std::function<void(bool)> on_end);
   ~SingleDnsResolve();
 
@@ -37,17 +24,21 @@ class SingleDnsResolve final : public UdpSocket::Listener {
   bool is_heard() const { return is_heard_; }
   const std::optional<SingleResolveResult>& answer() const { return answer_; }
 
- private:
-  void OnReceived(DnsMessage message) override;
-  void OnFailure(const boost::system::error_code& error) override;
+  // From the socket, which also hears of the answers to others.
+  void OnReceived(DnsMessage message);
+  // The server's port is closed, or there is no way to it.
+  void OnFailure(const boost::system::error_code& error);
 
+ private:
   // What the function raises ends it.
   template <class Function>
   void Try(Function function);
   void Parse(DnsMessage message);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
-  const std::shared_ptr<const Question> question_;
+  const oxu::string_t host_;
+  const char* const family_;
+  DnsQuery query_;
   const std::shared_ptr<UdpSocket> socket_;
   const std::function<void(bool)> on_end_;
   bool is_sent_ = false;

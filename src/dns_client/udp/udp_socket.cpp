@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <array>
 
-#include "dns_client/messages/dns_message.h"
+#include "dns_client/udp/single_dns_resolve.h"
 #include "network_services/socket/boost_error.h"
 #include "network_services/socket/endpoints.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/await_asio.h"
+#include "platform/memory/random.h"
 #include "platform/resolver/datagram_socket.h"
 
 namespace dns_client {
@@ -18,6 +19,7 @@ using boost::asio::ip::udp;
 UdpSocket::UdpSocket(IIoContextProvider& io, const ip_endpoint_t& server,
                      IDnsSocketCallback* callback)
     : server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
+  platform::RandomBytes(&id_, sizeof id_);
   int descriptor = -1;
   const platform::Error failure = platform::OpenDatagramSocket(&descriptor);
   if (failure != platform::kNoError) ThrowOsResult({failure});
@@ -47,17 +49,16 @@ Branch<> UdpSocket::Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> 
     const auto [error, count] = co_await socket->async_receive(buffer, kAwait);
     const std::shared_ptr<UdpSocket> self = weak.lock();
     if (!self || error == boost::asio::error::operation_aborted) co_return;
-    for (const std::weak_ptr<Listener>& one : std::vector(self->listeners_)) {
-      const std::shared_ptr<Listener> listener = one.lock();
+    for (const auto& one : std::vector(self->listeners_)) {
+      const std::shared_ptr<SingleDnsResolve> listener = one.lock();
       if (listener && error) listener->OnFailure(error);
       if (listener && !error) listener->OnReceived({bytes.data(), count});
     }
   }
 }
 
-void UdpSocket::Add(std::weak_ptr<Listener> listener) {
+void UdpSocket::Add(std::weak_ptr<SingleDnsResolve> listener) {
   std::erase_if(listeners_, [](const auto& other) { return other.expired(); });
-  is_shared_ |= !listeners_.empty();
   listeners_.push_back(std::move(listener));
 }
 

@@ -15,19 +15,11 @@
 
 namespace dns_client {
 
+class SingleDnsResolve;
+
 // Open for as long as somebody holds it. Failures are a BoostErrorCodeException.
 class UdpSocket {
  public:
-  class Listener {
-   public:
-    virtual void OnReceived(std::span<const std::uint8_t> datagram) = 0;
-    // The server's port is closed, or there is no way to it.
-    virtual void OnFailure(const boost::system::error_code& error) = 0;
-
-   protected:
-    ~Listener() = default;
-  };
-
   // Raises eInsufficientResources when the process has no free descriptor, and what the callback,
   // which may be null, has against the socket.
   UdpSocket(oxu::IIoContextProvider& io, const oxu::ip_endpoint_t& server,
@@ -35,12 +27,12 @@ class UdpSocket {
   ~UdpSocket();
 
   const oxu::ip_endpoint_t& server() const { return server_; }
+  // Of all queries that go through it, so that an answer with another id is nobody's.
+  std::uint16_t id() const { return id_; }
 
   // From now on it hears what the server sends, and nobody else.
-  void Add(std::weak_ptr<Listener> listener);
+  void Add(std::weak_ptr<SingleDnsResolve> listener);
   std::size_t CountListeners() const { return listeners_.size(); }
-  // Whether there has ever been more than one: what arrives may be for somebody who has gone.
-  bool is_shared() const { return is_shared_; }
 
   // Never waits: a datagram that the system has no room for is lost, like those on the way.
   void Send(std::span<const std::uint8_t> bytes);
@@ -55,8 +47,8 @@ class UdpSocket {
 
   const oxu::ip_endpoint_t server_;
   const std::shared_ptr<Socket> socket_;  // shared with Read
-  std::vector<std::weak_ptr<Listener>> listeners_;
-  bool is_shared_ = false;
+  std::uint16_t id_;
+  std::vector<std::weak_ptr<SingleDnsResolve>> listeners_;
 };
 
 // Those of one client. Each listener has one of its own, with a port that is hard to guess, until a

@@ -23,7 +23,7 @@ std::vector<platform::Adapter> ReadWaysOut() {
     std::erase_if(adapters, [&](const platform::Adapter& adapter) {
       const bool stays_inside = adapter.type == platform::kInterfaceEthernet ||
                                 adapter.type == platform::kInterfaceLoopback ||
-                                adapter.ipv4.networks.empty();
+                                (adapter.ipv4.networks.empty() && adapter.ipv6.networks.empty());
       return stays_inside && !has_default_route(adapter);
     });
   }

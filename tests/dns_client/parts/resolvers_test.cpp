@@ -193,13 +193,16 @@ TEST_F(UdpClientTest, HearsAGoodServerBehindSilentAndDeadOnes) {
   EXPECT_EQ(Outcome(Resolve("b.test", {closed, ipv6, good.endpoint()})), "192.0.2.1");
 }
 
-TEST_F(UdpClientTest, GoesASecondRoundWhenAllHaveFailed) {
-  std::map<bool, int> times;
-  const ScriptedDnsServer server([&](const ReceivedQuery& query) {
-    return Datagrams{{query.Answer({"192.0.2.1"}, 300, ++times[query.ipv6] == 1 ? 2 : 0)}};
-  });
-  const ip_endpoint_t closed = ScriptedDnsServer().endpoint();
-  EXPECT_EQ(Outcome(Resolve("a.test", {server.endpoint(), closed})), "192.0.2.1");
+TEST_F(UdpClientTest, AsksOnceMoreWhoeverHasFailed) {
+  const ScriptedDnsServer silent;
+  for (const ip_endpoint_t& other : {ScriptedDnsServer().endpoint(), silent.endpoint()}) {
+    std::map<bool, int> times;
+    const ScriptedDnsServer server([&](const ReceivedQuery& query) {
+      return Datagrams{{query.Answer({"192.0.2.1"}, 300, ++times[query.ipv6] == 1 ? 2 : 0)}};
+    });
+    EXPECT_EQ(Outcome(Resolve("a.test", {other, server.endpoint()}, 5000, kSkipCacheLookup)),
+              "192.0.2.1");
+  }
 }
 
 // The first one needs 2 s, and the second one says something else meanwhile.
@@ -321,35 +324,53 @@ TEST_F(UdpClientTest, SendsAgainWhatTheSystemHasNoRoomFor) {
   EXPECT_EQ(Outcome(resolve), "192.0.2.1");
 }
 
+class FewDescriptors {
+ public:
+  FewDescriptors() {
+    getrlimit(RLIMIT_NOFILE, &usual_);
+    const rlimit few{64, usual_.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+  }
+  ~FewDescriptors() { setrlimit(RLIMIT_NOFILE, &usual_); }
+
+ private:
+  rlimit usual_;
+};
+
 TEST_F(UdpClientTest, ResolvesManyNamesWithFewDescriptors) {
-  rlimit usual;
-  getrlimit(RLIMIT_NOFILE, &usual);
   const ScriptedDnsServer server(AnswerWith({"192.0.2.1"}));
   std::vector<Task<DnsResolveResult>> resolves;
-  const rlimit few{64, usual.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &few);
+  const FewDescriptors few;
   for (int count = 0; count < 500; ++count) {
     const std::string host = "a" + std::to_string(count % 100);
     resolves.push_back(Resolve(host.c_str(), {server.endpoint()}, {}, kSkipCacheLookup));
   }
   for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
-  setrlimit(RLIMIT_NOFILE, &usual);
+}
+
+// They share sockets, which must give nobody more guesses. None of them has a time limit.
+TEST_F(UdpClientTest, EndsAtTheSecondWrongIdInACrowdToo) {
+  const ScriptedDnsServer server([](const ReceivedQuery& query) {
+    std::string forged = query.Answer({"203.0.113.1"});
+    forged[0] ^= 1;
+    return Datagrams{{forged}, {forged}};
+  });
+  std::vector<Task<DnsResolveResult>> resolves;
+  const FewDescriptors few;
+  while (resolves.size() < 40) resolves.push_back(Resolve("a.test", {server.endpoint()}));
+  for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "Not found");
 }
 
 // All descriptors are with the silent server when the next one's turn comes.
 TEST_F(UdpClientTest, ReachesTheNextServerWithFewDescriptors) {
   const ScriptedDnsServer silent, good(AnswerWith({"192.0.2.1"}));
-  rlimit usual;
-  getrlimit(RLIMIT_NOFILE, &usual);
-  const rlimit few{64, usual.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &few);
+  const FewDescriptors few;
   std::vector<Task<DnsResolveResult>> resolves;
   while (resolves.size() < 40) {
     resolves.push_back(Resolve(("a" + std::to_string(resolves.size())).c_str(),
                                {silent.endpoint(), good.endpoint()}));
   }
   for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
-  setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 // None of them has a time limit.
@@ -357,14 +378,10 @@ TEST_F(UdpClientTest, GetsItsTurnBesideManyWithoutAnAnswer) {
   const ScriptedDnsServer server([](const ReceivedQuery& query) {
     return query.name == "good" ? Datagrams{{query.Answer({"192.0.2.1"})}} : Datagrams();
   });
-  rlimit usual;
-  getrlimit(RLIMIT_NOFILE, &usual);
-  const rlimit few{64, usual.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &few);
+  const FewDescriptors few;
   std::vector<Task<DnsResolveResult>> silent;
   while (silent.size() < 20) silent.push_back(Resolve("silent", {server.endpoint()}));
   EXPECT_EQ(Outcome(Resolve("good", {server.endpoint()})), "192.0.2.1");
-  setrlimit(RLIMIT_NOFILE, &usual);
   stop_.RequestStop();
   for (const auto& resolve : silent) EXPECT_EQ(Outcome(resolve), "Operation cancelled");
 }

@@ -171,6 +171,7 @@ TEST_F(DnsClientTest, ForgetsItsAnswersWithTheNetworkAlone) {
          "dev t0; ip route add default via 192.0.2.9",
          true},
         {"tuntap add tun0 mode tun", false},
+        {"-6 addr add 2001:db8::2/64 dev tun0", true},
         {"addr add 10.8.0.2/24 dev tun0", true},
         {"addr del 192.0.2.5/24 dev t0", true}}) {
     const bool is_tunnel = std::string_view(command).find("tun0") != std::string_view::npos;
