@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::size_t kHeaderSize = 12;
 constexpr std::uint16_t kFlagResponse = 0x8000;
+constexpr std::uint16_t kFlagTruncated = 0x0200;
 constexpr std::uint16_t kFlagRecursionDesired = 0x0100;
 constexpr std::uint16_t kResponseCodeMask = 0x000F;
 constexpr std::uint16_t kNoError = 0;
@@ -46,6 +47,7 @@ class DnsMessageReader {
 struct DnsHeader {
   std::uint16_t id;
   std::uint16_t response_code;
+  bool is_truncated;
   std::uint16_t questions;
   std::uint16_t answers;
 };
@@ -59,6 +61,7 @@ std::optional<DnsHeader> ReadDnsHeader(DnsMessageReader& reader) {
   reader.Take(4);  // the sizes of the two sections that are never read
 
   header.response_code = flags & kResponseCodeMask;
+  header.is_truncated = flags & kFlagTruncated;
   if (!(flags & kFlagResponse)) return {};
   return header;
 }
@@ -135,7 +138,10 @@ std::optional<std::uint16_t> PeekDnsQueryId(DnsMessage message) {
 }
 
 bool IsAbout(DnsMessage message, const DnsQuery& query) {
-  if (message.size() <= kHeaderSize) return true;
+  if (message.size() < kHeaderSize) return true;
+  if (message.size() == kHeaderSize) {
+    return std::equal(message.begin(), message.begin() + 2, query.bytes.begin());
+  }
   const std::size_t size = std::min(message.size(), query.size) - kHeaderSize;
   const auto question = [size](const std::uint8_t* bytes) {
     return oxu::string_view_t(reinterpret_cast<const char*>(bytes) + kHeaderSize, size);
@@ -156,7 +162,8 @@ std::optional<DnsAnswer> ParseDnsAnswer(DnsMessage message) {
       reader.Take(4);  // type and class
     }
     std::optional<DnsAnswer> answer = ReadDnsAnswerRecords(reader, header->answers);
-    if (answer) answer->no_such_name = no_such_name;
+    if (!answer || (answer->addresses.empty() && header->is_truncated)) return {};
+    answer->no_such_name = no_such_name;
     return answer;
   } catch (const BufferOverflow&) {
     return {};

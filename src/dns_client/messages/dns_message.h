@@ -45,7 +45,8 @@ struct DnsQuery {
 // Of any answer; nothing for a query. Raises BufferOverflow for less than a header.
 std::optional<std::uint16_t> PeekDnsQueryId(DnsMessage message);
 
-// Whether a message has the query's question, as far as it goes.
+// Whether a message has the query's question, as far as it goes. Of one that is a header alone, its
+// id tells.
 bool IsAbout(DnsMessage message, const DnsQuery& query);
 
 struct DnsAnswer {

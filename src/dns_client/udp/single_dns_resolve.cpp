@@ -15,8 +15,13 @@ SingleDnsResolve::SingleDnsResolve(ITracer* tracer, string_view_t host, QueryTyp
       host_(host),
       family_(type == QueryType::kIpv4 ? "ipv4" : "ipv6"),
       socket_(std::move(socket)),
-      on_end_(std::move(on_end)) {
-  if (!WriteDnsQuery(query_, type, socket_->id(), host)) {
+      on_end_(std::move(on_end)),
+      id_(static_cast<std::uint16_t>(socket_->secret() + static_cast<int>(type))) {
+  // Of those who share a socket, only who asks the same has the same id: one with another is wrong.
+  for (const char letter : host) {
+    id_ = static_cast<std::uint16_t>(id_ * 31 + text::ToLowerAscii(letter));
+  }
+  if (!WriteDnsQuery(query_, type, id_, host)) {
     Trace(tracer_, kTraceError) << "Failed to fill " << (type == QueryType::kIpv4 ? "ipv4 " : "")
                                 << "DNS query for \"" << host << "\"";
     ThrowCheckResultFailed(eInvalidArgument);
@@ -43,9 +48,9 @@ void SingleDnsResolve::OnReceived(DnsMessage message) {
   // A port that was used before still gets answers to others.
   if (!is_pending_ || !IsAbout(message, query_)) return;
   Try([&] {
-    if (PeekDnsQueryId(message) == socket_->id()) return Parse(message);
+    if (PeekDnsQueryId(message) == id_) return Parse(message);
     Trace(tracer_, kTraceError) << "AsyncRead: packet query id does not match original query id "
-                                << socket_->id();
+                                << id_;
     if (has_read_again_) ThrowCheckResultFailed(eInvalidResult);
     has_read_again_ = true;
     Trace(tracer_, kTraceDebug) << "Going to async read again " << kMaxDatagramSize;

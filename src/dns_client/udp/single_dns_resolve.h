@@ -41,6 +41,7 @@ class SingleDnsResolve {
   DnsQuery query_;
   const std::shared_ptr<UdpSocket> socket_;
   const std::function<void(bool)> on_end_;
+  std::uint16_t id_;
   bool is_sent_ = false;
   bool is_pending_ = true;
   bool is_heard_ = false;

@@ -19,7 +19,7 @@ using boost::asio::ip::udp;
 UdpSocket::UdpSocket(IIoContextProvider& io, const ip_endpoint_t& server,
                      IDnsSocketCallback* callback)
     : server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
-  platform::RandomBytes(&id_, sizeof id_);
+  platform::RandomBytes(&secret_, sizeof secret_);
   int descriptor = -1;
   const platform::Error failure = platform::OpenDatagramSocket(&descriptor);
   if (failure != platform::kNoError) ThrowOsResult({failure});

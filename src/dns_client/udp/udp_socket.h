@@ -27,8 +27,8 @@ class UdpSocket {
   ~UdpSocket();
 
   const oxu::ip_endpoint_t& server() const { return server_; }
-  // Of all queries that go through it, so that an answer with another id is nobody's.
-  std::uint16_t id() const { return id_; }
+  // A random number, from which the ids of its queries follow.
+  std::uint16_t secret() const { return secret_; }
 
   // From now on it hears what the server sends, and nobody else.
   void Add(std::weak_ptr<SingleDnsResolve> listener);
@@ -47,7 +47,7 @@ class UdpSocket {
 
   const oxu::ip_endpoint_t server_;
   const std::shared_ptr<Socket> socket_;  // shared with Read
-  std::uint16_t id_;
+  std::uint16_t secret_;
   std::vector<std::weak_ptr<SingleDnsResolve>> listeners_;
 };
 

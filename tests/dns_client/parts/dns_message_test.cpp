@@ -74,6 +74,7 @@ TEST(ParseDnsAnswer, RefusesWhatIsNoSoundAnswer) {
       {"server failure", Changed(3, 2)},
       {"not implemented", Changed(3, 4)},
       {"refused", Changed(3, 5)},
+      {"truncated to nothing", "id\x83\x80\0\0\0\0\0\0\0\0"s},
       {"more records than there are", Changed(6, 1)},
       {"an A record of 16 bytes", Changed(last_record + 3, 1)},
       {"another class", Changed(last_record + 5, 3)},

@@ -361,6 +361,21 @@ TEST_F(UdpClientTest, EndsAtTheSecondWrongIdInACrowdToo) {
   for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "Not found");
 }
 
+// As some servers fail, with a header alone. It concerns none of those who share the socket.
+TEST_F(UdpClientTest, TakesAHeaderForItsOwnQueryAlone) {
+  const ScriptedDnsServer server([](const ReceivedQuery& query) {
+    if (!query.ipv6) return Datagrams{{query.Answer({"192.0.2.1"})}};
+    return Datagrams{{query.bytes.substr(0, 2) + "\x81\x84" + std::string(8, 0)}};
+  });
+  std::vector<Task<DnsResolveResult>> resolves;
+  const FewDescriptors few;
+  while (resolves.size() < 100) {
+    resolves.push_back(
+        Resolve(("a" + std::to_string(resolves.size())).c_str(), {server.endpoint()}));
+  }
+  for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
+}
+
 // All descriptors are with the silent server when the next one's turn comes.
 TEST_F(UdpClientTest, ReachesTheNextServerWithFewDescriptors) {
   const ScriptedDnsServer silent, good(AnswerWith({"192.0.2.1"}));
