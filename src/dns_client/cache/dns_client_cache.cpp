@@ -1,6 +1,5 @@
 #include "dns_client/cache/dns_client_cache.h"
 
-#include "dns_client/cache/external_dns_client_cache_adapter.h"
 #include "dns_client/messages/address_list.h"
 
 namespace dns_client {
@@ -79,14 +78,6 @@ void DnsClientCache::DeleteLeastRecentlyUsed() {
 void DnsClientCache::Remove(Entries::iterator entry) {
   by_host_.erase(entry->host);
   entries_.erase(entry);
-}
-
-ObjectPtr<IAsyncDnsClientCache> CreateAsyncDnsClientCache(IServiceLocator* locator,
-                                                          ITracer* tracer) {
-  ObjectPtr<IExternalDnsClientCache> external;
-  if (locator) GetInterface(locator, external);
-  if (external) return Object<ExternalDnsClientCacheAdapter>::New(tracer, std::move(external));
-  return Object<DnsClientCache>::New(tracer);
 }
 
 }  // namespace dns_client

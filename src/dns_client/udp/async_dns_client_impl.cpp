@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <boost/asio/post.hpp>
+
 #include "dns_client/messages/address_list.h"
 #include "dns_client/system/resolve_limit.h"
 #include "dns_client/udp/dns_resolve_request.h"
@@ -70,7 +72,8 @@ AsyncDnsClientImpl::AsyncDnsClientImpl(ITracer* tracer, std::shared_ptr<IIoConte
 
 AsyncDnsClientImpl::~AsyncDnsClientImpl() {
   Trace(tracer_, kTraceInfo) << "~AsyncDnsClientImpl " << this;
-  context_->end.RequestStop();
+  Guarded(tracer_, nullptr,
+          [this] { boost::asio::post(io_->GetIoContext(), [context = std::move(context_)] {}); });
 }
 
 void AsyncDnsClientImpl::SetSocketCallback(IDnsSocketCallback* callback) {
@@ -148,32 +151,28 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host
   ResolveLimit limit(std::move(token));
   limit.StartTimer(*io_, tracer_, timeout);
   try {
-    co_return co_await AskServers(host, servers, limit.GetToken());
+    Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
+                               << AddressList(servers());
+    if (const std::uint32_t network = networks_;
+        std::exchange(order_network_, network) != network) {
+      context_->order = ServerOrder();
+    }
+    DnsResolveRequest request(context_, host, servers, limit.GetToken());
+    SingleResolveResults results = co_await request.Run();
+    for (const SingleResolveResult& single : results) {
+      Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' from " << single.server
+                                 << " is completed. Results ["
+                                 << AddressList(single.result.addresses) << "] with ttl "
+                                 << single.result.ttl << " sec";
+    }
+    if (results.empty()) {
+      Trace(tracer_, kTraceInfo) << "No data was received";
+      ThrowCheckResultFailed(eNotFound);
+    }
+    co_return results;
   } catch (...) {
     limit.RaiseFailure();
   }
-}
-
-Step<SingleResolveResults> AsyncDnsClientImpl::AskServers(const string_t& host,
-                                                          const DnsServerSource& servers,
-                                                          CancellationToken token) {
-  Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
-                             << AddressList(servers());
-  if (const std::uint32_t network = networks_; std::exchange(order_network_, network) != network) {
-    context_->order = ServerOrder();
-  }
-  const auto request = std::make_shared<DnsResolveRequest>(context_, host, servers, token);
-  SingleResolveResults results = co_await request->Run();
-  for (const SingleResolveResult& single : results) {
-    Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' from " << single.server
-                               << " is completed. Results [" << AddressList(single.result.addresses)
-                               << "] with ttl " << single.result.ttl << " sec";
-  }
-  if (results.empty()) {
-    Trace(tracer_, kTraceInfo) << "No data was received";
-    ThrowCheckResultFailed(eNotFound);
-  }
-  co_return results;
 }
 
 }  // namespace dns_client

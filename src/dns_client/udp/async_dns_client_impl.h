@@ -81,14 +81,11 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
   oxu::Step<DnsResolveResult> ResolveAndCache(const oxu::string_t& host,
                                               const DnsServerSource& servers,
                                               oxu::CancellationToken token, TimeLimit timeout);
-  oxu::Step<SingleResolveResults> AskServers(const oxu::string_t& host,
-                                             const DnsServerSource& servers,
-                                             oxu::CancellationToken token);
 
   const oxu::ObjectPtr<oxu::ITracer> tracer_;
   const std::shared_ptr<oxu::IIoContextProvider> io_;
   const oxu::ObjectPtr<IAsyncDnsClientCache> cache_;
-  const std::shared_ptr<ResolveContext> context_;
+  std::shared_ptr<ResolveContext> context_;
   std::atomic<std::uint32_t> networks_ = 0;
   std::uint32_t order_network_ = 0;  // the one that the context's order of servers is for
 };

@@ -33,7 +33,6 @@ constexpr std::uint64_t kDoubtfulTtl = 30;
 
 struct DnsResolveRequest::Server {
   bool IsPending() const { return std::ranges::any_of(queries, &SingleDnsResolve::is_pending); }
-  bool IsHeard() const { return std::ranges::any_of(queries, &SingleDnsResolve::is_heard); }
   bool IsSilent() const {
     const bool has_begun = queries[0]->answer() || queries[1]->answer();
     return IsPending() && periods >= (has_begun ? kLatePeriods : kSilentPeriods);
@@ -53,7 +52,6 @@ struct DnsResolveRequest::Server {
   const ip_endpoint_t address;
   std::shared_ptr<SingleDnsResolve> queries[2];  // by QueryType
   std::uint32_t periods = 0;                     // since it was asked
-  bool is_listened_for = false;                  // by this resolve, beyond its end
 };
 
 DnsResolveRequest::DnsResolveRequest(std::shared_ptr<ResolveContext> context, string_view_t host,
@@ -89,7 +87,6 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
       if (is_doubtful) ttl = std::min(ttl, kDoubtfulTtl);
     }
   }
-  ListenOn();
   co_return results;
 }
 
@@ -122,10 +119,7 @@ bool DnsResolveRequest::AskNextServer() {
     for (const QueryType type : {QueryType::kIpv4, QueryType::kIpv6}) {
       const auto socket = context_->sockets.Get(*next, context_->callback.get());
       const auto query = std::make_shared<SingleDnsResolve>(
-          context_->tracer.get(), host_, type, socket, [this, address = *next](bool is_heard) {
-            if (is_heard) context_->order.OnHeard(address);
-            news_.RequestStop();
-          });
+          context_->tracer.get(), host_, type, socket, [this] { news_.RequestStop(); });
       if (context_->callback) {
         Trace(context_->tracer, kTraceDebug)
             << "SingleDnsResolve " << query.get() << " socket callback was called";
@@ -142,9 +136,7 @@ bool DnsResolveRequest::AskNextServer() {
   period_ = Deadline(kPeriodMs);
   for (const auto& query : server->queries) query->Send();
   // Without a way to it, nothing has been sent.
-  if (server->HasFailed()) return AskNextServer();
-  server->is_listened_for = context_->order.OnAsked(*next);
-  return true;
+  return !server->HasFailed() || AskNextServer();
 }
 
 Step<bool> DnsResolveRequest::Wait() {
@@ -161,19 +153,6 @@ Step<bool> DnsResolveRequest::Wait() {
     }
   }
   co_return true;
-}
-
-Branch<> DnsResolveRequest::ListenOn() {
-  const auto self = shared_from_this();
-  const Deadline patience(std::chrono::milliseconds(ServerOrder::kPatience).count());
-  const auto is_over = [](const auto& server) {
-    return !server->is_listened_for || server->IsHeard() || !server->IsPending();
-  };
-  while (std::erase_if(asked_, is_over), !asked_.empty()) {
-    news_ = CancellationSource(context_->end.GetToken());
-    const result_t slept = co_await SleepUntil(*context_->io, patience, news_.GetToken());
-    if (Succeeded(slept) || context_->end.IsStopRequested()) co_return;
-  }
 }
 
 }  // namespace dns_client

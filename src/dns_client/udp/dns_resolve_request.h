@@ -4,24 +4,22 @@
 // thread.
 #pragma once
 
-#include "dns_client/udp/server_order.h"
 #include "dns_client/udp/single_dns_resolve.h"
 #include "oxu/threading/io_context/task.h"
 #include "oxu/threading/io_context/timers.h"
 
 namespace dns_client {
 
-// What the resolves of one client share.
+// What the resolves of one client share. It ends on the I/O thread.
 struct ResolveContext {
   oxu::ObjectPtr<oxu::ITracer> tracer;
   std::shared_ptr<oxu::IIoContextProvider> io;
-  UdpSockets sockets{io};
-  oxu::ObjectPtr<IDnsSocketCallback> callback;  // may be null
   ServerOrder order{};
-  oxu::CancellationSource end;  // with the client
+  UdpSockets sockets{io, order};
+  oxu::ObjectPtr<IDnsSocketCallback> callback{};  // may be null
 };
 
-class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest> {
+class DnsResolveRequest {
  public:
   DnsResolveRequest(std::shared_ptr<ResolveContext> context, oxu::string_view_t host,
                     DnsServerSource servers, oxu::CancellationToken token);
@@ -44,8 +42,6 @@ class DnsResolveRequest : public std::enable_shared_from_this<DnsResolveRequest>
   // Until something has happened, which may have been before; true when that is the end of a
   // period.
   oxu::Step<bool> Wait();
-  // Beyond the end of the resolve, so that a slow server isn't taken for a silent one.
-  oxu::Branch<> ListenOn();
 
   const std::shared_ptr<ResolveContext> context_;
   const oxu::string_t host_;

@@ -10,22 +10,21 @@ DnsServers ServerOrder::Sort(DnsServers servers) const {
   const Time now = now_();
   std::ranges::stable_partition(servers, [&](const ip_endpoint_t& server) {
     const auto unheard = std::ranges::find(unheard_, server, &Unheard::server);
-    return unheard == unheard_.end() || now < unheard->last_from || now >= unheard->last_until;
+    return unheard == unheard_.end() || now < unheard->last_from ||
+           now >= unheard->last_from + kPause;
   });
   return servers;
 }
 
-bool ServerOrder::OnAsked(const ip_endpoint_t& server) {
+void ServerOrder::OnAsked(const ip_endpoint_t& server, std::shared_ptr<const void> listener) {
   const Time now = now_();
   const auto unheard = std::ranges::find(unheard_, server, &Unheard::server);
   if (unheard == unheard_.end()) {
     if (unheard_.size() == kMostUnheard) unheard_.erase(unheard_.begin());
-    unheard_.push_back({server, now + kPatience, now + kPatience + kPause});
-    return true;
+    unheard_.push_back({server, now + kPatience, std::move(listener)});
+  } else if (now >= unheard->last_from + kPause) {
+    *unheard = {server, now, std::move(listener)};
   }
-  if (now < unheard->last_until) return false;
-  *unheard = {server, now, now + kPause};
-  return true;
 }
 
 void ServerOrder::OnHeard(const ip_endpoint_t& server) {

@@ -9,8 +9,7 @@ namespace dns_client {
 using namespace oxu;
 
 SingleDnsResolve::SingleDnsResolve(ITracer* tracer, string_view_t host, QueryType type,
-                                   std::shared_ptr<UdpSocket> socket,
-                                   std::function<void(bool)> on_end)
+                                   std::shared_ptr<UdpSocket> socket, std::function<void()> on_end)
     : tracer_(tracer),
       host_(host),
       family_(type == QueryType::kIpv4 ? "ipv4" : "ipv6"),
@@ -59,7 +58,6 @@ void SingleDnsResolve::OnReceived(DnsMessage message) {
 
 void SingleDnsResolve::OnFailure(const boost::system::error_code& error) {
   if (!is_pending_) return;
-  is_heard_ = error == boost::asio::error::connection_refused;
   Try([&] { throw network_services::BoostErrorCodeException(error, "read failed"); });
 }
 
@@ -77,11 +75,10 @@ void SingleDnsResolve::Try(Function function) {
   }
   Trace(tracer_, kTraceInfo) << "ResolveTask completed for " << host_;
   is_pending_ = false;
-  on_end_(is_heard_);
+  on_end_();
 }
 
 void SingleDnsResolve::Parse(DnsMessage message) {
-  is_heard_ = true;
   std::optional<DnsAnswer> answer = ParseDnsAnswer(message);
   if (!answer) {
     Trace(tracer_, kTraceError) << "AsyncRead: Dns answer parse error for " << host_ << " from "

@@ -9,10 +9,10 @@ namespace dns_client {
 
 class SingleDnsResolve {
  public:
-  // The socket is still to be told of it. `on_end` is called when it is no longer pending, with
-  // is_heard(). Raises eInvalidArgument for a host that is no name.
+  // The socket is still to be told of it. `on_end` is called when it is no longer pending. Raises
+  // eInvalidArgument for a host that is no name.
   SingleDnsResolve(oxu::ITracer* tracer, oxu::string_view_t host, QueryType type,
-                   std::shared_ptr<UdpSocket> socket, std::function<void(bool)> on_end);
+                   std::shared_ptr<UdpSocket> socket, std::function<void()> on_end);
   ~SingleDnsResolve();
 
   // The same query each time, for a datagram may have been lost.
@@ -20,8 +20,6 @@ class SingleDnsResolve {
 
   // Until the answer, a malformed one, the second datagram that only looks like it, or a failure.
   bool is_pending() const { return is_pending_; }
-  // Whether there is somebody at the server's address.
-  bool is_heard() const { return is_heard_; }
   const std::optional<SingleResolveResult>& answer() const { return answer_; }
 
   // From the socket, which also hears of the answers to others.
@@ -40,11 +38,10 @@ class SingleDnsResolve {
   const char* const family_;
   DnsQuery query_;
   const std::shared_ptr<UdpSocket> socket_;
-  const std::function<void(bool)> on_end_;
+  const std::function<void()> on_end_;
   std::uint16_t id_;
   bool is_sent_ = false;
   bool is_pending_ = true;
-  bool is_heard_ = false;
   bool has_read_again_ = false;
   std::optional<SingleResolveResult> answer_;
 };

@@ -16,9 +16,9 @@ namespace dns_client {
 using namespace oxu;
 using boost::asio::ip::udp;
 
-UdpSocket::UdpSocket(IIoContextProvider& io, const ip_endpoint_t& server,
+UdpSocket::UdpSocket(IIoContextProvider& io, ServerOrder& order, const ip_endpoint_t& server,
                      IDnsSocketCallback* callback)
-    : server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
+    : order_(order), server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
   platform::RandomBytes(&secret_, sizeof secret_);
   int descriptor = -1;
   const platform::Error failure = platform::OpenDatagramSocket(&descriptor);
@@ -49,6 +49,10 @@ Branch<> UdpSocket::Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> 
     const auto [error, count] = co_await socket->async_receive(buffer, kAwait);
     const std::shared_ptr<UdpSocket> self = weak.lock();
     if (!self || error == boost::asio::error::operation_aborted) co_return;
+    // A closed port too tells that there is somebody at the server's address.
+    if (!error || error == boost::asio::error::connection_refused) {
+      self->order_.OnHeard(self->server_);
+    }
     for (const auto& one : std::vector(self->listeners_)) {
       const std::shared_ptr<SingleDnsResolve> listener = one.lock();
       if (listener && error) listener->OnFailure(error);
@@ -63,15 +67,16 @@ void UdpSocket::Add(std::weak_ptr<SingleDnsResolve> listener) {
 }
 
 void UdpSocket::Send(std::span<const std::uint8_t> bytes) {
-  boost::system::error_code error = Write(bytes);
-  if (!error) return;
-  // It isn't connected yet, or not from the address that the machine has now, or it was still to
-  // tell of an earlier failure. The system drops what others than the server send.
-  const platform::Error failure = platform::Disconnect(socket_->native_handle());
-  if (failure != platform::kNoError) ThrowOsResult({failure});
-  socket_->connect(network_services::ToAsioEndpoint<udp>(server_), error);
-  if (!error) error = Write(bytes);
-  if (error) throw network_services::BoostErrorCodeException(error, "writeto failed");
+  if (boost::system::error_code error = Write(bytes)) {
+    // It isn't connected yet, or not from the address that the machine has now, or it was still to
+    // tell of an earlier failure. The system drops what others than the server send.
+    const platform::Error failure = platform::Disconnect(socket_->native_handle());
+    if (failure != platform::kNoError) ThrowOsResult({failure});
+    socket_->connect(network_services::ToAsioEndpoint<udp>(server_), error);
+    if (!error) error = Write(bytes);
+    if (error) throw network_services::BoostErrorCodeException(error, "writeto failed");
+  }
+  order_.OnAsked(server_, shared_from_this());
 }
 
 boost::system::error_code UdpSocket::Write(std::span<const std::uint8_t> bytes) {
@@ -92,7 +97,7 @@ std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server,
   }
   if (same.size() <= platform::MostDescriptors() / 8) {
     try {
-      const auto opened = std::make_shared<UdpSocket>(*io_, server, callback);
+      const auto opened = std::make_shared<UdpSocket>(*io_, order_, server, callback);
       open_.push_back(opened);
       UdpSocket::Read(opened, opened->socket_);
       return opened;

@@ -8,8 +8,7 @@
 
 #include <boost/asio/ip/udp.hpp>
 
-#include <oxu/dns_client/resolver.h>
-
+#include "dns_client/udp/server_order.h"
 #include "oxu/threading/io_context/io_context_provider.h"
 #include "oxu/threading/io_context/task.h"
 
@@ -17,12 +16,13 @@ namespace dns_client {
 
 class SingleDnsResolve;
 
-// Open for as long as somebody holds it. Failures are a BoostErrorCodeException.
-class UdpSocket {
+// Open for as long as somebody holds it. It tells the order when its server is asked and heard.
+// Failures are a BoostErrorCodeException.
+class UdpSocket : public std::enable_shared_from_this<UdpSocket> {
  public:
   // Raises eInsufficientResources when the process has no free descriptor, and what the callback,
   // which may be null, has against the socket.
-  UdpSocket(oxu::IIoContextProvider& io, const oxu::ip_endpoint_t& server,
+  UdpSocket(oxu::IIoContextProvider& io, ServerOrder& order, const oxu::ip_endpoint_t& server,
             IDnsSocketCallback* callback);
   ~UdpSocket();
 
@@ -45,6 +45,7 @@ class UdpSocket {
   static oxu::Branch<> Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> socket);
   boost::system::error_code Write(std::span<const std::uint8_t> bytes);
 
+  ServerOrder& order_;
   const oxu::ip_endpoint_t server_;
   const std::shared_ptr<Socket> socket_;  // shared with Read
   std::uint16_t secret_;
@@ -55,13 +56,15 @@ class UdpSocket {
 // server has an eighth of the process's descriptors: then its listeners share them.
 class UdpSockets {
  public:
-  explicit UdpSockets(std::shared_ptr<oxu::IIoContextProvider> io) : io_(std::move(io)) {}
+  UdpSockets(std::shared_ptr<oxu::IIoContextProvider> io, ServerOrder& order)
+      : io_(std::move(io)), order_(order) {}
 
   // Raises what the socket's constructor does.
   std::shared_ptr<UdpSocket> Get(const oxu::ip_endpoint_t& server, IDnsSocketCallback* callback);
 
  private:
   const std::shared_ptr<oxu::IIoContextProvider> io_;
+  ServerOrder& order_;
   std::vector<std::weak_ptr<UdpSocket>> open_;
 };
 

@@ -250,15 +250,20 @@ TEST(ServerOrder, PutsASilentServerLastAndTriesItOnceAMinute) {
     now += time;
     return order.Sort({a, b}).front();
   };
-  EXPECT_TRUE(order.OnAsked(a));
-  EXPECT_FALSE(order.OnAsked(a));
+  const auto first = std::make_shared<int>(), next = std::make_shared<int>();
+  order.OnAsked(a, first);
+  order.OnAsked(a, next);
+  EXPECT_EQ(first.use_count(), 2);
+  EXPECT_EQ(next.use_count(), 1);
   EXPECT_EQ(first_after(4999ms), a);
   EXPECT_EQ(first_after(1ms), b);
   EXPECT_EQ(first_after(59999ms), b);
   EXPECT_EQ(first_after(1ms), a);
-  EXPECT_TRUE(order.OnAsked(a));  // the one that finds out
+  order.OnAsked(a, next);  // the one that finds out
+  EXPECT_EQ(first.use_count(), 1);
   EXPECT_EQ(first_after(0ms), b);
   order.OnHeard(a);
+  EXPECT_EQ(next.use_count(), 1);
   EXPECT_EQ(first_after(0ms), a);
 }
 
