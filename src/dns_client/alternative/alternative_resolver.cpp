@@ -31,8 +31,7 @@ Task<> RunInRace(std::shared_ptr<IAlternativeResolver> resolver, std::shared_ptr
 
 Step<DnsResolveResult> ProxyUdpDnsClient::Resolve(const string_t& host, CancellationToken token) {
   const TimeLimit none;
-  const SingleResolveResults answers = co_await client_->AsyncResolve(host, server_, token, none);
-  co_return MergeResolveResults(answers);
+  return client_->AsyncResolve(host, server_, token, none);
 }
 
 ProxyMultiDohClient::ProxyMultiDohClient(ITracer* tracer, std::shared_ptr<IIoContextProvider> io,

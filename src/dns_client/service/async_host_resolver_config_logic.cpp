@@ -92,10 +92,9 @@ Task<bool> AsyncHostResolverConfigLogic::RunCheck() {
   try {
     const DnsServerSource servers = parts_.watcher->GetSource();
     const TimeLimit limit = kCheckTimeoutMs;
-    const SingleResolveResults answers =
+    const DnsResolveResult answer =
         co_await parts_.udp->AsyncResolve(config_.hostName, servers, parts_.stop.GetToken(), limit);
-    const vector_t<ip_t> addresses = MergeResolveResults(answers).addresses;
-    blocked = std::ranges::find_first_of(addresses, white_list_) == addresses.end();
+    blocked = std::ranges::find_first_of(answer.addresses, white_list_) == answer.addresses.end();
   } catch (...) {
     TraceCurrentException(parts_.tracer, kConfigLogicTag);
   }

@@ -113,8 +113,7 @@ Step<DnsResolveResult> AsyncDnsClientImpl::ResolveAndCache(const string_t& host,
                                                            CancellationToken token,
                                                            TimeLimit timeout) {
   const std::uint32_t network = networks_;
-  const SingleResolveResults answers = co_await AsyncResolve(host, servers, token, timeout);
-  DnsResolveResult merged = MergeResolveResults(answers);
+  DnsResolveResult merged = co_await AsyncResolve(host, servers, token, timeout);
   if (merged.addresses.empty()) {
     Trace(tracer_, kTraceError) << "No data received";
     ThrowCheckResultFailed(eNotFound);
@@ -134,18 +133,16 @@ void AsyncDnsClientImpl::ForgetAnswers() {
   if (cache_) cache_->ClearCache();
 }
 
-Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host,
-                                                            const DnsServerSource& servers,
-                                                            CancellationToken token,
-                                                            TimeLimit timeout) {
+Step<DnsResolveResult> AsyncDnsClientImpl::AsyncResolve(const string_t& host,
+                                                        const DnsServerSource& servers,
+                                                        CancellationToken token,
+                                                        TimeLimit timeout) {
   Trace(tracer_, kTraceInfo) << "AsyncResolve impl: " << host << " servers " << servers().size()
                              << " with timeout " << timeout.value_or(0);
   if (token.IsStopRequested()) throw ResultCodeException(eCancelled);
   if (std::optional<DnsResolveResult> numeric = ResolveNumericHost(host)) {
     Trace(tracer_, kTraceInfo) << "ResolveAsync: input is numeric host " << host;
-    SingleResolveResults results(1);
-    results.front().result = std::move(*numeric);
-    co_return results;
+    co_return std::move(*numeric);
   }
 
   ResolveLimit limit(std::move(token));
@@ -155,10 +152,10 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host
                                << AddressList(servers());
     if (const std::uint32_t network = networks_;
         std::exchange(order_network_, network) != network) {
-      context_->order = ServerOrder();
+      context_->sockets.order = ServerOrder();
     }
     DnsResolveRequest request(context_, host, servers, limit.GetToken());
-    SingleResolveResults results = co_await request.Run();
+    const SingleResolveResults results = co_await request.Run();
     for (const SingleResolveResult& single : results) {
       Trace(tracer_, kTraceInfo) << "Resolve '" << host << "' from " << single.server
                                  << " is completed. Results ["
@@ -169,7 +166,7 @@ Step<SingleResolveResults> AsyncDnsClientImpl::AsyncResolve(const string_t& host
       Trace(tracer_, kTraceInfo) << "No data was received";
       ThrowCheckResultFailed(eNotFound);
     }
-    co_return results;
+    co_return MergeResolveResults(results);
   } catch (...) {
     limit.RaiseFailure();
   }

@@ -67,9 +67,9 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
   // On the I/O thread, past the cache: what the server whose word counts has said before the end,
   // for IPv4 first. Without an answer it raises eNotFound, or eCancelled after the token has
   // stopped.
-  oxu::Step<SingleResolveResults> AsyncResolve(const oxu::string_t& host,
-                                               const DnsServerSource& servers,
-                                               oxu::CancellationToken token, TimeLimit timeout);
+  oxu::Step<DnsResolveResult> AsyncResolve(const oxu::string_t& host,
+                                           const DnsServerSource& servers,
+                                           oxu::CancellationToken token, TimeLimit timeout);
 
   // From any thread, at a change of network: clears the cache, also of the answers to resolves that
   // are under way.

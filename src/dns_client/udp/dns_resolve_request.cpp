@@ -109,7 +109,7 @@ bool DnsResolveRequest::AskNextServer() {
     }
     return count;
   };
-  const DnsServers servers = context_->order.Sort(servers_());
+  const DnsServers servers = context_->sockets.order.Sort(servers_());
   const auto next = std::ranges::min_element(servers, {}, tries);
   if (next == servers.end() || tries(*next) >= kMostTries) return true;
 

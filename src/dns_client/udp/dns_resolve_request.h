@@ -14,8 +14,7 @@ namespace dns_client {
 struct ResolveContext {
   oxu::ObjectPtr<oxu::ITracer> tracer;
   std::shared_ptr<oxu::IIoContextProvider> io;
-  ServerOrder order{};
-  UdpSockets sockets{io, order};
+  UdpSockets sockets{io};
   oxu::ObjectPtr<IDnsSocketCallback> callback{};  // may be null
 };
 

@@ -97,7 +97,7 @@ std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server,
   }
   if (same.size() <= platform::MostDescriptors() / 8) {
     try {
-      const auto opened = std::make_shared<UdpSocket>(*io_, order_, server, callback);
+      const auto opened = std::make_shared<UdpSocket>(*io_, order, server, callback);
       open_.push_back(opened);
       UdpSocket::Read(opened, opened->socket_);
       return opened;

@@ -56,15 +56,15 @@ class UdpSocket : public std::enable_shared_from_this<UdpSocket> {
 // server has an eighth of the process's descriptors: then its listeners share them.
 class UdpSockets {
  public:
-  UdpSockets(std::shared_ptr<oxu::IIoContextProvider> io, ServerOrder& order)
-      : io_(std::move(io)), order_(order) {}
+  explicit UdpSockets(std::shared_ptr<oxu::IIoContextProvider> io) : io_(std::move(io)) {}
 
   // Raises what the socket's constructor does.
   std::shared_ptr<UdpSocket> Get(const oxu::ip_endpoint_t& server, IDnsSocketCallback* callback);
 
+  ServerOrder order;
+
  private:
   const std::shared_ptr<oxu::IIoContextProvider> io_;
-  ServerOrder& order_;
   std::vector<std::weak_ptr<UdpSocket>> open_;
 };
 
