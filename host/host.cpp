@@ -1,6 +1,5 @@
 #include <oxu/host/host.h>
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -36,19 +35,18 @@ int OpenFolder(const std::filesystem::path& folder) {
 
 // The temporary folders of this user's processes that were killed: nobody has them locked.
 void RemoveLeftFolders(const std::filesystem::path& all) {
-  DIR* const entries = opendir(all.c_str());
-  while (const dirent* const entry = entries ? readdir(entries) : nullptr) {
-    if (!std::string_view(entry->d_name).starts_with(kTemporaryFolder)) continue;
-    const int folder = OpenFolder(all / entry->d_name);
+  std::error_code ignored;
+  for (std::filesystem::directory_iterator entry(all, ignored), end; entry != end;
+       entry.increment(ignored)) {
+    if (!entry->path().filename().native().starts_with(kTemporaryFolder)) continue;
+    const int folder = OpenFolder(entry->path());
     struct stat status;
-    std::error_code ignored;
     if (fstat(folder, &status) == 0 && status.st_uid == geteuid() &&
         flock(folder, LOCK_EX | LOCK_NB) == 0) {
-      remove_all(all / entry->d_name, ignored);
+      remove_all(entry->path(), ignored);
     }
     close(folder);
   }
-  if (entries) closedir(entries);
 }
 
 }  // namespace
@@ -65,9 +63,7 @@ Host::DataFolder::DataFolder(const std::filesystem::path& path) {
   do {
     Abandon();
     std::string name = all / (kTemporaryFolder + std::string("XXXXXX"));
-    const bool is_made = mkdtemp(name.data());
-    if (is_made) lock_ = OpenFolder(name);
-    if (lock_ < 0 && !(is_made && errno == ENOENT)) {
+    if (!mkdtemp(name.data()) || ((lock_ = OpenFolder(name)) < 0 && errno != ENOENT)) {
       throw std::system_error(errno, std::generic_category(), name);
     }
     flock(lock_, LOCK_EX);

@@ -52,9 +52,7 @@ void Load() {
   platform::HandleSegmentationFaults();
   platform::CatchFaults([] {
     sqlite3_initialize();
-    const auto find =
-        reinterpret_cast<decltype(&::sqlite3_vfs_find)>(library->Symbol("sqlite3_vfs_find"));
-    if (find) platform::ReplaceSystemCalls(find(nullptr));
+    platform::ReplaceSystemCalls(sqlite3_vfs_find(nullptr));
   });
   is_done = true;
 }

@@ -58,7 +58,8 @@
   FUNCTION(sqlite3_threadsafe, 0)                        \
   FUNCTION(sqlite3_file_control, SQLITE_MISUSE)          \
   FUNCTION(sqlite3_get_autocommit, 1)                    \
-  FUNCTION(sqlite3_txn_state, SQLITE_TXN_READ)
+  FUNCTION(sqlite3_txn_state, SQLITE_TXN_READ)           \
+  FUNCTION(sqlite3_vfs_find, nullptr)
 
 namespace oxu::sqlite_loader {
 

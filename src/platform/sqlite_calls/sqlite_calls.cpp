@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "platform/errors/native_error.h"
@@ -62,32 +63,28 @@ bool OpenHolder(int file, std::shared_ptr<const Holder>* holder) {
   return true;
 }
 
-bool FindUse(int file, Use* use) {
+std::optional<Use> FindUse(int file) {
   auto& [mutex, by_file] = ProcessWide<Uses>();
   const std::lock_guard lock(mutex);
-  auto known = by_file.find(file);
-  if (known == by_file.end()) {
-    const auto same = std::ranges::find_if(
-        by_file, [file](const auto& other) { return AreSameFile(other.first, file); });
-    Use found;
-    found.may_write = (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
-    if (same != by_file.end()) {
-      found.holder = same->second.holder;
-    } else if (!OpenHolder(file, &found.holder)) {
-      return false;
-    }
-    known = by_file.emplace(file, std::move(found)).first;
+  if (const auto known = by_file.find(file); known != by_file.end()) return known->second;
+  const auto same = std::ranges::find_if(
+      by_file, [file](const auto& other) { return AreSameFile(other.first, file); });
+  Use use;
+  use.may_write = (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
+  if (same != by_file.end()) {
+    use.holder = same->second.holder;
+  } else if (!OpenHolder(file, &use.holder)) {
+    return std::nullopt;
   }
-  *use = known->second;
-  return true;
+  return by_file.emplace(file, std::move(use)).first->second;
 }
 
 // What is open only for reading takes no write lock, as with POSIX locks: SQLite tells by that who
 // may clean up. Whoever asks for one still learns whether others use the file.
 int Lock(int file, int command, struct flock* lock) {
-  Use use;
-  if (!FindUse(file, &use)) return -1;
-  const auto& [holder, may_write] = use;
+  const auto use = FindUse(file);
+  if (!use) return -1;
+  const auto& [holder, may_write] = *use;
   const int locked = holder ? holder->file.descriptor() : file;
   const int get = holder ? F_OFD_GETLK : F_GETLK;
   const int set = holder ? F_OFD_SETLK : F_SETLK;
