@@ -54,18 +54,19 @@ result_t SqliteQueue::Init(const QueueName& name) {
 }
 
 Statement SqliteQueue::Prepare(Query query) {
+  constexpr const char* kInsertFailed = "Failed to prepare insert statement";
   constexpr const char* kSelectFailed = "Failed to prepare select statement";
   constexpr const char* kUpdateFailed = "Failed to prepare UPDATE statement";
   const std::string table = name_->table();
   const std::string of_queue = " WHERE queueName = " + name_->literal();
-  // Above all ids so far. A large message would otherwise be written twice, see ".pushed".
-  const std::string next_id = "(SELECT max(id, ifnull((SELECT max(rowid) FROM " + table +
-                              "), 0)) + 1 FROM \"last ids\"" + of_queue + ")";
   // In the order of Query.
   const std::pair<std::string, const char*> queries[kQueryCount] = {
-      {"INSERT INTO " + table + " (rowid, isRead, data) VALUES(CASE WHEN length(?1) > 4096 THEN " +
-           next_id + " END, 0, ?1)",
-       "Failed to prepare insert statement"},
+      {"INSERT INTO " + table + " (isRead, data) VALUES(0, ?)", kInsertFailed},
+      // Under an id above all so far, or it would be written twice, see ".pushed".
+      {"INSERT INTO " + table + " (isRead, data, rowid) VALUES(0, ?, 1 + max(" +
+           "ifnull((SELECT max(rowid) FROM " + table + "), 0), (SELECT id FROM \"last ids\"" +
+           of_queue + ")))",
+       kInsertFailed},
       {"SELECT rowid, data FROM " + table + " WHERE isRead = 0 AND rowid >= (SELECT id FROM " +
            "\"first unread\"" + of_queue + ") ORDER BY rowid LIMIT 1",
        kSelectFailed},
@@ -114,8 +115,8 @@ result_t SqliteQueue::Push(const Message& message) {
   return Dispatched(tracer(), "Push", [&] {
     ScopedTransaction transaction(*connection_);
     if (size_limit_ != 0 && StoredSize() + message.size() > size_limit_) return eOutOfSpace;
-    Run(kInsert, byte_range_t(message), "Failed to bind blob",
-        "Failed to execute INSERT statement");
+    Run(message.size() > 4096 ? kInsertLarge : kInsert, byte_range_t(message),
+        "Failed to bind blob", "Failed to execute INSERT statement");
     Run(kIncreaseSize, static_cast<std::int64_t>(message.size()), "Failed to bind int",
         "Failed to execute UPDATE statement");
     transaction.Commit();

@@ -40,6 +40,7 @@ class SqliteQueue : public ObjectBase, public Implements<IAckConsumer, IProducer
  private:
   enum Query {
     kInsert,
+    kInsertLarge,
     kSelectNextUnread,
     kMarkRead,
     kIncreaseSize,

@@ -13,7 +13,6 @@
 #include <memory>
 #include <mutex>
 #include <new>
-#include <optional>
 #include <utility>
 
 #include "platform/errors/native_error.h"
@@ -63,10 +62,11 @@ bool OpenHolder(int file, std::shared_ptr<const Holder>* holder) {
   return true;
 }
 
-std::optional<Use> FindUse(int file) {
+// Null when the process can't open the file now. Lasts until SQLite closes its descriptor.
+const Use* FindUse(int file) {
   auto& [mutex, by_file] = ProcessWide<Uses>();
   const std::lock_guard lock(mutex);
-  if (const auto known = by_file.find(file); known != by_file.end()) return known->second;
+  if (const auto known = by_file.find(file); known != by_file.end()) return &known->second;
   const auto same = std::ranges::find_if(
       by_file, [file](const auto& other) { return AreSameFile(other.first, file); });
   Use use;
@@ -74,15 +74,15 @@ std::optional<Use> FindUse(int file) {
   if (same != by_file.end()) {
     use.holder = same->second.holder;
   } else if (!OpenHolder(file, &use.holder)) {
-    return std::nullopt;
+    return nullptr;
   }
-  return by_file.emplace(file, std::move(use)).first->second;
+  return &by_file.emplace(file, std::move(use)).first->second;
 }
 
 // What is open only for reading takes no write lock, as with POSIX locks: SQLite tells by that who
 // may clean up. Whoever asks for one still learns whether others use the file.
 int Lock(int file, int command, struct flock* lock) {
-  const auto use = FindUse(file);
+  const Use* const use = FindUse(file);
   if (!use) return -1;
   const auto& [holder, may_write] = *use;
   const int locked = holder ? holder->file.descriptor() : file;
