@@ -1,7 +1,7 @@
 #include "filesystem_services/shared_file/shared_files_monitor.h"
 
-#include <algorithm>
 #include <ios>
+#include <utility>
 
 #include "filesystem_services/shared_file/shared_file_path.h"
 #include "filesystem_services/shared_file/shared_file_trace.h"
@@ -39,17 +39,17 @@ result_t SharedFilesMonitor::Subscribe(ISharedFileAccessor* accessor,
     SharedFileTrace(tracer(), kTraceDebug)
         << "temporary_trace: DirectoryPath = \"" << place.directory << '"';
 
-    const auto known = directories_.find(place.directory);
-    if (known == directories_.end()) {
+    const auto [known, is_new] = directories_.try_emplace(place.directory);
+    Directory& directory = known->second;
+    if (is_new) {
       SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: Inserting new directory info...";
-    }
-    int watch = known == directories_.end() ? kNoWatch : known->second.watch;
-    if (watch == kNoWatch) {
-      if (watcher_.Add(place.directory, &watch)) ThrowCheckFailed();
+      if (watcher_.Add(place.directory, &directory.watches)) {
+        watcher_.Remove(directory.watches);
+        directories_.erase(known);
+        ThrowCheckFailed();
+      }
       TraceWatched(place.directory);
     }
-    Directory& directory = directories_[place.directory];
-    directory.watch = watch;
     directory.files[place.lock_name].try_emplace(
         {accessor, subscriber}, Subscription{ObjectPtr(accessor), ObjectPtr(subscriber)});
     return sOk;
@@ -80,7 +80,7 @@ result_t SharedFilesMonitor::Unsibscribe(ISharedFileAccessor* accessor,
         }
 
         if (file->second.empty()) files.erase(file);
-        if (files.empty()) EndWatch(directories_.extract(directory).mapped().watch);
+        if (files.empty()) watcher_.Remove(directories_.extract(directory).mapped().watches);
         return sOk;
       });
 }
@@ -99,19 +99,21 @@ void SharedFilesMonitor::Stop() {
   std::map<wstring_t, Directory> ended;
   const CriticalSectionGuard guard(section_);
   ended.swap(directories_);
-  for (const auto& [path, directory] : ended) EndWatch(directory.watch);
+  for (const auto& [path, directory] : ended) watcher_.Remove(directory.watches);
 }
 
 void SharedFilesMonitor::Listen() {
-  // Nothing tells when a path leads to another folder, since one above it was replaced.
+  // Nothing tells when a folder that has gone is there again.
   constexpr std::uint32_t kRenewalPeriod = 1000;
 
   platform::Descriptor notices(watcher_.descriptor());
   platform::Waitable* const sources[] = {&wake_, &notices};
+  bool is_moved = false;
   while (!stopping_) {
-    RenewWatches();
+    const bool all_watched = RenewWatches(std::exchange(is_moved, false));
     std::size_t source;
-    const platform::Error error = platform::WaitForAny(sources, &source, kRenewalPeriod);
+    const platform::Error error = platform::WaitForAny(
+        sources, &source, all_watched ? platform::kForever : kRenewalPeriod);
     if (error == platform::kTimeout) continue;
     SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: monitor waked up";
     if (error) {
@@ -125,7 +127,10 @@ void SharedFilesMonitor::Listen() {
     SharedFileTrace(tracer(), kTraceDebug)
         << "temporary_trace: begin filesystem changes dispatching";
     Guarded(tracer(), kSharedFileTag, [&] {
-      for (const Notice& notice : watcher_.Take()) Dispatch(notice);
+      for (const Notice& notice : watcher_.Take()) {
+        is_moved |= notice.kind != Notice::kRemoved;  // which may have been lost
+        Dispatch(notice);
+      }
     });
     SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: end filesystem changes dispatching";
     SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: object was changed";
@@ -135,24 +140,25 @@ void SharedFilesMonitor::Listen() {
   SharedFileTrace(tracer(), kTraceDebug) << "temporary_trace: monitor run finished";
 }
 
-void SharedFilesMonitor::RenewWatches() {
+bool SharedFilesMonitor::RenewWatches(bool is_moved) {
+  bool all_watched = true;
   std::vector<Notice> renewed;
   {
     const CriticalSectionGuard guard(section_);
     for (auto& [path, directory] : directories_) {
-      int watch = kNoWatch;
-      if (watcher_.Add(path, &watch)) {
+      const int former = directory.watch();
+      if (former != kNoWatch && !is_moved) continue;
+      if (watcher_.Add(path, &directory.watches)) {
         SharedFileTrace(tracer(), kTraceError) << "monitor can't start read notification";
+        all_watched = false;
+      } else if (directory.watch() != former) {
+        TraceWatched(path);
+        renewed.push_back({Notice::kOverflow, directory.watch(), {}});
       }
-      const int former = std::exchange(directory.watch, watch);
-      if (watch == former) continue;
-      EndWatch(former);
-      if (watch == kNoWatch) continue;
-      TraceWatched(path);
-      renewed.push_back({Notice::kOverflow, watch, {}});
     }
   }
   for (const Notice& notice : renewed) Dispatch(notice);
+  return all_watched;
 }
 
 void SharedFilesMonitor::Dispatch(const Notice& notice) {
@@ -174,7 +180,7 @@ std::vector<SharedFilesMonitor::Subscription> SharedFilesMonitor::TakeIn(const N
   };
   const CriticalSectionGuard guard(section_);
   for (auto& [path, directory] : directories_) {
-    if (notice.watch != kNoWatch && notice.watch != directory.watch) continue;
+    if (notice.watch != kNoWatch && notice.watch != directory.watch()) continue;
     if (notice.kind == Notice::kOverflow) {  // any file may have changed
       for (const auto& [name, subscriptions] : directory.files) add(subscriptions);
     } else if (const auto file = directory.files.find(wstring_t(notice.name));
@@ -183,14 +189,6 @@ std::vector<SharedFilesMonitor::Subscription> SharedFilesMonitor::TakeIn(const N
     }
   }
   return concerned;
-}
-
-void SharedFilesMonitor::EndWatch(int watch) {
-  // Two paths may lead to one folder.
-  const auto uses_it = [watch](const auto& entry) { return entry.second.watch == watch; };
-  if (watch != kNoWatch && std::none_of(directories_.begin(), directories_.end(), uses_it)) {
-    watcher_.Remove(watch);
-  }
 }
 
 void SharedFilesMonitor::TraceWatched(const wstring_t& directory) const {

@@ -49,18 +49,20 @@ class SharedFilesMonitor : public ObjectBase, public Implements<ISharedFilesMoni
       std::map<std::pair<ISharedFileAccessor*, ISharedFileSubscriber*>, Subscription>;
 
   struct Directory {
-    int watch = kNoWatch;
+    int watch() const { return watches.back(); }
+
+    platform::RemovalWatcher::Watches watches{kNoWatch};
     std::map<wstring_t, Subscriptions> files;  // by the names of their lock files
   };
 
   void Listen();
   // Where a path leads to another folder than before, its subscribers are told: any file may have
-  // changed.
-  void RenewWatches();
+  // changed. Those that are watched are only looked at after a move, for the server of a network
+  // folder may be dead. Answers whether all are.
+  bool RenewWatches(bool is_moved);
   void Dispatch(const Notice& notice);
   // Answers whom to tell.
   std::vector<Subscription> TakeIn(const Notice& notice);
-  void EndWatch(int watch);
   void TraceWatched(const wstring_t& directory) const;
 
   platform::RemovalWatcher watcher_;

@@ -1,7 +1,9 @@
 #include <oxu/filesystem_services/shared_file.h>
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <grp.h>
+#include <sys/inotify.h>
 #include <sys/xattr.h>
 
 #include <array>
@@ -18,6 +20,20 @@
 #include "support/processes.h"
 #include "support/small_disk.h"
 #include "support/temporary_folder.h"
+
+namespace {
+
+// Then who looks for a folder there has to wait.
+std::atomic<bool> server_is_dead = false;
+
+}  // namespace
+
+extern "C" int inotify_add_watch(int queue, const char* path, std::uint32_t mask) noexcept {
+  static const auto add =
+      reinterpret_cast<decltype(&inotify_add_watch)>(dlsym(RTLD_NEXT, "inotify_add_watch"));
+  server_is_dead.wait(true);
+  return add(queue, path, mask);
+}
 
 namespace oxu {
 namespace {
@@ -400,6 +416,18 @@ TEST_F(SharedFileTest, HearsOfAFolderAgainThatWasMadeAnew) {
     EndWrite("release/a/p");  // before anybody looks at the new folder
     subscriber->Await(calls + 1);
   }
+}
+
+TEST_F(SharedFileTest, TellsOfWritesWhileTheServerOfANetworkFolderIsDead) {
+  const auto subscriber = MakeObject<Subscriber>();
+  ASSERT_EQ(file_->Subscribe(subscriber.get()), sOk);
+  for (const int calls : {1, 2, 3}) {
+    EndWrite("p");
+    subscriber->Await(calls);
+    server_is_dead = true;
+  }
+  server_is_dead = false;
+  server_is_dead.notify_all();
 }
 
 TEST_F(SharedFileTest, ASubscriberMayEndEverythingFromItsCall) {
