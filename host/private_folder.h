@@ -1,4 +1,4 @@
-// Folders whose content is safe from the other users of the machine, whatever its own rights are.
+// Folders and files that are safe from the other users of the machine.
 #pragma once
 
 #include <filesystem>
@@ -13,6 +13,8 @@ void MakePrivateFolder(const std::filesystem::path& folder);
 // are closed to others, once; the folder, its group and all else that is in it keep their rights.
 void CloseOldFiles(const std::filesystem::path& data_folder);
 
-bool IsPrivateFolder(const std::filesystem::path& folder);
+// Makes the file, unless it exists, and closes it to everybody but the process's user, with what
+// SQLite keeps beside it. False where others could put a file in its place.
+bool MakePrivateFile(const std::filesystem::path& file);
 
 }  // namespace oxu::host

@@ -10,8 +10,8 @@
 
 namespace oxu::host {
 
-// Makes storages only in folders that nobody but the process's user can reach, such as "%Data%";
-// eAccessDenied elsewhere. A missing folder is made so.
+// Makes storages that nobody but the process's user can read or change; eAccessDenied in folders
+// that others may write. A missing folder is made for that user alone.
 class SecuredStorages : public Implements<data_storage::IKeyValueStorageFactory> {
  public:
   explicit SecuredStorages(ObjectPtr<data_storage::IKeyValueStorageFactory> storages)
@@ -19,9 +19,9 @@ class SecuredStorages : public Implements<data_storage::IKeyValueStorageFactory>
 
   result_t Create(const wstring_t& path, data_storage::IKeyValueStorage** out) override {
     try {
-      const auto folder = absolute(NativePath(path)).parent_path();
-      MakePrivateFolder(folder);
-      return IsPrivateFolder(folder) ? storages_->Create(path, out) : eAccessDenied;
+      const auto file = weakly_canonical(absolute(NativePath(path)));
+      MakePrivateFolder(file.parent_path());
+      return MakePrivateFile(file) ? storages_->Create(path, out) : eAccessDenied;
     } catch (const std::system_error&) {
       return ePathNotFound;
     }

@@ -117,12 +117,16 @@ TEST(Host, EndsInAForkedProcessWithoutTouchingTheParents) {
   EXPECT_TRUE(exists(host->data_folder()));
 }
 
-TEST(Host, SecuredStoragesLieWhereNobodyElseCanReachThem) {
+TEST(Host, NobodyElseCanReadOrReplaceSecuredStorages) {
   using data_storage::IKeyValueDataSourceFactory;
   const TemporaryFolder root;
   const Host host({.data_folder = root.path() / "data"});
-  std::filesystem::create_directory(root.path() / "open");
-  std::filesystem::permissions(root.path() / "open", std::filesystem::perms(0755));
+  for (const auto& [folder, rights] : {std::pair("readable", 0755), {"shared", 0775}}) {
+    std::filesystem::create_directory(root.path() / folder);
+    permissions(root.path() / folder, std::filesystem::perms(rights));
+  }
+  root.Write("readable/old.kvdb", "");
+  permissions(root.path() / "readable/old.kvdb", std::filesystem::perms(0644));
   const auto create = [&](const char* path) {
     ObjectPtr<data_storage::IKeyValueDataSource> source;
     ObjectPtr<data_storage::IKeyValueStorage> storage;
@@ -134,7 +138,11 @@ TEST(Host, SecuredStoragesLieWhereNobodyElseCanReachThem) {
   };
   EXPECT_EQ(create("data/s.kvdb"), sOk);
   EXPECT_EQ(create("data/new/s.kvdb"), sOk);
-  EXPECT_EQ(create("open/s.kvdb"), eAccessDenied);
+  EXPECT_EQ(create("shared/s.kvdb"), eAccessDenied);
+  for (const char* const file : {"readable/s.kvdb", "readable/old.kvdb"}) {
+    EXPECT_EQ(create(file), sOk);
+    EXPECT_EQ(status(root.path() / file).permissions(), std::filesystem::perms(0600)) << file;
+  }
 }
 
 TEST(Host, TemporaryIosKeepLittleInMemory) {
