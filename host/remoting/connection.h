@@ -52,8 +52,8 @@ struct ConnectionOptions {
   std::chrono::milliseconds handshake_timeout = std::chrono::seconds(30);
   // That serve the peer's calls, started as needed; further calls wait. Threads that wait for the
   // peer themselves don't count, so callbacks can nest: up to 16 times as many calls are served at
-  // once, and one more fails with eTooManyCalls. So does a call for which the system gives no
-  // thread while all others wait for the peer.
+  // once, and one more fails with eTooManyCalls. So does a call for which the system has given the
+  // process no thread within five seconds.
   std::uint32_t most_threads = 64;
 };
 

@@ -17,6 +17,9 @@ constexpr std::size_t kLargestBacklog = 2 * std::size_t{FrameHeader::kLargestBod
 // From here on, requests stay in the socket, where they hold up the peer.
 constexpr std::size_t kFullBacklog = kLargestBacklog / 8;
 
+// So long a request waits for a worker that the system has no thread for.
+constexpr std::chrono::seconds kPatience(5);
+
 constexpr std::uint32_t kLeastWorkers = 2;  // one to serve and one to read
 
 std::size_t MemoryOf(const Frame& frame) { return 2 * sizeof(frame) + frame.body.size(); }
@@ -165,13 +168,20 @@ Exchange::Step Exchange::NextStep() {
   const std::size_t most = kMostWaiting * most_workers_;
   const std::size_t served = workers_.size() - idle_workers_;
   const std::size_t waiting = callers_.size();
-  if (served < std::min(most_workers_ + waiting, most)) return Step::kServe;
+  if (served < std::min(most_workers_ + waiting, most)) {
+    if (HaveIdleWorkers(kLeastWorkers) || served == 0) return Step::kServe;
+    // The system gives no more threads. This one may wait for a call that ends by itself, but for
+    // those that wait for the peer only a while: it may be one of them that needs this one.
+    const bool has_waited =
+        Clock::now() - std::max(backlog_.front().since, last_served_) > kPatience;
+    return served > waiting || !has_waited ? Step::kWatch : Step::kRefuse;
+  }
   return served == most && most_workers_ + waiting >= most ? Step::kRefuse : Step::kWatch;
 }
 
 void Exchange::Serve(Lock& lock, bool is_refused) {
   const bool was_full = IsFull();
-  Frame frame = std::move(backlog_.front());
+  Frame frame = std::move(backlog_.front().frame);
   backlog_.pop_front();
   backlog_size_ -= MemoryOf(frame);
   if (was_full && !IsFull() && !is_turn_taken_) SetWatched(true);
@@ -187,10 +197,12 @@ void Exchange::Serve(Lock& lock, bool is_refused) {
   }
   frame = {};
   lock.lock();
+  if (!is_refused) last_served_ = Clock::now();
 }
 
 bool Exchange::Watch(Lock& lock) {
-  const int limit = idle_workers_ > kLeastWorkers ? 5000 : -1;  // milliseconds
+  // Milliseconds. While requests wait, the system may have a thread again.
+  const int limit = !backlog_.empty() ? 500 : idle_workers_ > kLeastWorkers ? 5000 : -1;
   lock.unlock();
   epoll_event event{};
   const int ready = epoll_wait(poller_.get(), &event, 1, limit);
@@ -235,7 +247,7 @@ bool Exchange::Deliver(Frame& frame) {
   }
   backlog_size_ += MemoryOf(frame);
   try {
-    backlog_.push_back(std::move(frame));
+    backlog_.push_back({std::move(frame), Clock::now()});
   } catch (const std::bad_alloc&) {
     return false;
   }

@@ -11,6 +11,7 @@
 // for. Of those that a burst of calls has left idle, two stay.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -54,6 +55,7 @@ class Exchange {
 
  private:
   using Lock = std::unique_lock<std::mutex>;
+  using Clock = std::chrono::steady_clock;
 
   struct Caller {
     std::uint32_t call;
@@ -64,6 +66,11 @@ class Exchange {
     bool has_turn = false;
     bool is_worker = false;   // which serves nobody meanwhile
     std::condition_variable woken = {};
+  };
+
+  struct Waiting {
+    Frame frame;
+    Clock::time_point since;
   };
 
   enum class Step { kWatch, kServe, kRefuse };
@@ -102,11 +109,12 @@ class Exchange {
   bool is_turn_taken_ = false;
   std::uint32_t last_call_ = 0;
   std::vector<Caller*> callers_;
-  std::deque<Frame> backlog_;
+  std::deque<Waiting> backlog_;
   std::size_t backlog_size_ = 0;
   std::vector<std::thread> workers_;
   std::uint32_t idle_workers_ = 0;
-  std::thread last_left_;  // has awaited the one before
+  Clock::time_point last_served_;  // a worker was free again
+  std::thread last_left_;          // has awaited the one before
 };
 
 }  // namespace oxu::host
