@@ -1,5 +1,6 @@
 #include <oxu/host/remoting/exchange.h>
 
+#include <poll.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 
@@ -112,10 +113,14 @@ result_t Exchange::Call(std::uint64_t handle, std::uint32_t method, const remoti
   lock.lock();
   if (sent == remoting::eSessionClosed) CloseLocked();
 
-  while (Succeeded(sent) && !caller.is_answered && !is_closed_) {
-    if (!backlog_.empty() && AllWorkersWait() && !HaveIdleWorkers(1)) {
-      Serve(lock, true);  // or both ends would wait for each other
+  for (bool is_silent = false; Succeeded(sent) && !caller.is_answered && !is_closed_;) {
+    const bool is_stuck = !backlog_.empty() && !HaveIdleWorkers(1);
+    if (is_stuck && (AllWorkersWait() || std::exchange(is_silent, false))) {
+      // Or both ends would wait for each other. A worker may also wait for what this thread holds.
+      Serve(lock, true);
     } else if (caller.has_turn || (caller.has_turn = TakeTurn())) {
+      is_silent = is_stuck && IsSilent(lock);
+      if (is_silent) continue;
       Read(lock, true);
       if (!backlog_.empty()) WakeWorker();
     } else {
@@ -215,6 +220,14 @@ bool Exchange::Watch(Lock& lock) {
     GiveTurnBack();
   }
   return ready != 0;
+}
+
+bool Exchange::IsSilent(Lock& lock) {
+  pollfd socket{.fd = link_.socket(), .events = POLLIN, .revents = 0};
+  lock.unlock();
+  const int ready = poll(&socket, 1, std::chrono::milliseconds(kPatience).count());
+  lock.lock();
+  return ready == 0;
 }
 
 void Exchange::Read(Lock& lock, bool wait) {

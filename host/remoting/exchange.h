@@ -82,6 +82,8 @@ class Exchange {
   void Serve(Lock& lock, bool is_refused);
   // False when nothing has happened for long.
   bool Watch(Lock& lock);
+  // Whether the peer sends nothing for a while.
+  bool IsSilent(Lock& lock);
   void Read(Lock& lock, bool wait);
   bool Deliver(Frame& frame);
   bool IsFull() const;

@@ -282,6 +282,30 @@ TEST_F(NestedCalls, AreServedByTheOnlyThread) {
   EXPECT_EQ(Nest(6), sFalse);
 }
 
+TEST_F(Connections, TheOnlyWorkerMayWaitForACallerOfThePeer) {
+  threads_left = 1;
+  Serve();
+  threads_left = 1;
+  Connect({.services = offered});
+  const auto to_server = Remote<IRandomAccessIO>();
+  const auto to_client = GetInterfaceOrThrow<IRandomAccessIO>(server->PeerServices().get());
+  std::mutex used;
+  std::latch begun(1);
+  pattern->on_flush = [&] { return begun.count_down(), std::lock_guard(used), sOk; };
+  pattern->on_set_size = [&](std::uint64_t size) { return to_server->GetSize(&size); };
+  {
+    threads_left = 1;
+    std::unique_lock use(used);
+    const std::jthread worker([&] { EXPECT_EQ(to_server->Flush(), sOk); });
+    begun.wait();
+    EXPECT_EQ(to_client->SetSize(0), eTooManyCalls);
+    use.unlock();
+  }
+  EXPECT_EQ(to_client->SetSize(0), sOk);
+  threads_left = kAllThreads;
+  pattern->on_set_size = {};
+}
+
 // The only other worker may wait for its own callback.
 TEST_F(Connections, WithoutFurtherThreadsCallsWaitForEachOther) {
   ConnectBoth();
