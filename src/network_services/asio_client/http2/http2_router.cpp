@@ -271,7 +271,7 @@ Step<> Http2Router::Deliver(Http2Stream& stream, byte_range_t chunk) {
 void Http2Router::OnStreamClosed(Http2Stream& stream, std::uint32_t error_code) {
   stream.closed = true;
   // So nghttp2 also closes what is later than the last stream that a GOAWAY names.
-  stream.refused = error_code == NGHTTP2_REFUSED_STREAM;
+  if (error_code == NGHTTP2_REFUSED_STREAM) stream.untouched = true;
   stream.callbacks->OnStreamClosed(error_code);
   // A whole answer counts, whatever the server says of the rest of the request.
   if (!stream.end_received) {

@@ -256,7 +256,7 @@ int Http2Session::OnFrameSend(const nghttp2_frame* frame) {
                               << "]";
   Http2Stream* const stream = router_.FindStream(head.stream_id);
   if (!stream) return 0;
-  if (head.type == NGHTTP2_HEADERS) stream->sent = true;
+  if (head.type == NGHTTP2_HEADERS) stream->untouched = false;
   if (EndsHeaders(head)) Trace(tracer_, kTraceInfo) << "got FLAG_END_HEADERS ";
   if (EndsStream(head)) Trace(tracer_, kTraceInfo) << "got NGHTTP2_FLAG_END_STREAM ";
   if (head.type == NGHTTP2_WINDOW_UPDATE) TraceWindows();

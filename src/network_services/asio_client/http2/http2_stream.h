@@ -48,9 +48,8 @@ struct Http2Stream {
   std::coroutine_handle<> reader, writer;
 
   std::exception_ptr failure;
-  bool closed = false;   // or about to be, by a reset
-  bool sent = false;     // its header has left the queue
-  bool refused = false;  // by a server that says that it did nothing with it
+  bool closed = false;    // or about to be, by a reset
+  bool untouched = true;  // its header hasn't left the queue, or the server did nothing with it
 
   // What nghttp2 has yet to take of the request's body.
   std::vector<std::uint8_t> outgoing;

@@ -102,7 +102,7 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
 
   bool CanReuseConnection() const override { return false; }  // it is the router's
   bool HasResponseBegun() const override { return stream_ && stream_->response_begun; }
-  bool IsUntouched() const override { return !stream_ || !stream_->sent || stream_->refused; }
+  bool IsUntouched() const override { return !stream_ || stream_->untouched; }
 
  private:
   void ListHeaders(const network::RequestTarget& url, const RequestSettings& request) {
