@@ -29,7 +29,7 @@ bool IsOfTheWeb(u16string_view url) {
     return std::ranges::equal(url.substr(0, url.find(u':')), name, {}, ToLowerAscii);
   };
   while (url.size() > 5 && is_scheme("blob")) url.remove_prefix(5);
-  return std::ranges::any_of(kWebSchemes, is_scheme);
+  return std::ranges::any_of(kWebSchemes, is_scheme) || is_scheme("ws") || is_scheme("wss");
 }
 
 // Takes the next segment off a path, with the slash that ends it.

@@ -246,7 +246,10 @@ TEST_F(UrlNormalizerTest, FindsTheHostThatIsAskedFor) {
   for (const UrlForm form : {kTechnical, kUserFriendly, kLookup}) {
     EXPECT_EQ(Normalize("blob:HTTP:\\\\evil.test\\@good.test\\?\\", form),
               form == kLookup ? "Not implemented" : "blob:http://evil.test/@good.test/?\\");
-    EXPECT_EQ(Normalize("http://evil.test\\@good.test", form), "http://evil.test/@good.test");
+    for (const std::string scheme : {"http", "wss"}) {
+      EXPECT_EQ(Normalize(scheme + "://evil.test\\@good.test", form),
+                scheme + "://evil.test/@good.test");
+    }
   }
   EXPECT_EQ(Normalize("x://u\\@h/", kTechnical), "x://h/");
   EXPECT_EQ(Normalize("http://\u00AD/evil.test", kUserFriendly), "http://%c2%ad/evil.test");
