@@ -30,6 +30,7 @@ void CheckWriting(const std::filesystem::path& path, result_t result) {
 
 std::vector<std::uint8_t> ReadWhole(const std::filesystem::path& path) {
   std::ifstream file(path, std::ios::binary);
+  file.peek();  // a folder opens, too
   if (!file) throw std::runtime_error("can't read " + path.string());
   return {std::istreambuf_iterator<char>(file), {}};
 }

@@ -77,10 +77,17 @@ TEST_F(FilesTest, AMissingFileIsNamed) {
   }
 }
 
-TEST_F(FilesTest, ACaFileHasCertificates) {
-  EXPECT_THROW(CaFile(folder_.path()), std::runtime_error);
-  Save(folder_.path() / "key.pem", "-----BEGIN PRIVATE KEY-----");
-  EXPECT_THROW(CaFile(folder_.path() / "key.pem"), std::runtime_error);
+TEST_F(FilesTest, ACaFileWithoutCertificatesIsNamed) {
+  const fs::path key = folder_.path() / "key.pem";
+  Save(key, "-----BEGIN PRIVATE KEY-----");
+  for (const fs::path& path : {folder_.path(), key}) {
+    try {
+      const CaFile file(path);
+      ADD_FAILURE();
+    } catch (const std::exception& error) {
+      EXPECT_TRUE(Explain(error).ends_with(path.string())) << Explain(error);
+    }
+  }
 }
 
 TEST(Explain, SaysInWordsHowARequestHasFailed) {
