@@ -5,7 +5,7 @@
 //   if (!provider) ThrowCheckFailed();
 //
 // Each exception knows the statement that raised it. Narrow messages are UTF-8. Interface
-// operations turn exceptions into result codes with Guarded ("oxu/trace/boundary.h").
+// operations turn exceptions into result codes.
 //
 // A host can catch and throw all of them without linking anything.
 #pragma once

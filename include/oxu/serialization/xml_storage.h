@@ -6,7 +6,7 @@
 //
 // Stored files rely on these, surprising as they are:
 // - A narrow string is widened byte by byte, so UTF-8 in one looks garbled to other readers.
-// - Signed fields of records appear unsigned: -1 is 4294967295.
+// - Signed fields of records appear unsigned: -1 is 4294967295. Booleans are 1 and 0.
 //
 // A file is replaced whole, unless its folder can't be written, it is a mount of its own or its
 // group could not be kept. A stream, like such a file, is rewritten in place: a process that is

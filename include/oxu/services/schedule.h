@@ -50,7 +50,7 @@ struct DailySchedule : ScheduleBase {
 OXU_RECORD(DailySchedule, 0x8AFDEF28, periodInDays, timeOfDay);
 
 struct ExactTimeSchedule : ScheduleBase {
-  datetime_t exactTime;
+  datetime_t exactTime;  // one that is past comes only with kScheduleCatchUp
 };
 OXU_RECORD(ExactTimeSchedule, 0x5AAF69C8, exactTime);
 
@@ -60,6 +60,7 @@ struct MonthlySchedule : ScheduleBase {
 };
 OXU_RECORD(MonthlySchedule, 0xA8860BAE, monthDays, timeOfDay);
 
+// After each start of the program from the next one on.
 struct OnStartSchedule : ScheduleBase {
   std::uint32_t delayInSeconds = 0;
 };

@@ -177,7 +177,7 @@ struct HttpClientConfig {
   std::uint32_t multiplexingSupport = 0;
   std::uint32_t serverAuthenticationStrategy = kUseCaCertificates;
   oxu::optional_t<std::uint32_t> connectionIdleTimeout;  // milliseconds; 0: no connection is kept
-  // To each host, for all clients with the same number; only on libcurl.
+  // In all, to whatever hosts, for all clients with the same number; only on libcurl.
   std::uint32_t maximumConnections = kNotSet;
   std::uint32_t redirectProtocols = kNotSet;
   IHttpConnectionObserver* connectionObserver = nullptr;

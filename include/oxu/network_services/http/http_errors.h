@@ -1,4 +1,4 @@
-// The result codes of the HTTP clients, and their names.
+// The result codes of the HTTP clients, and their names. http_request.h says who hears which.
 #pragma once
 
 #include <cstdint>

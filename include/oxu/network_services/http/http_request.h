@@ -139,7 +139,7 @@ struct HttpAuthorizationView {
 // A header with a line break or a NUL in it is refused with eInvalidArgument. libcurl leaves those
 // without a value out, and calls the body of a POST a form's unless a Content-Type is given.
 struct HttpRequestParamsBase {
-  oxu::range_t<const HttpHeaderView*> headers;
+  oxu::range_t<const HttpHeaderView*> headers;  // a vector, or {first, last}
   std::uint32_t connectTimeout = 0;     // milliseconds; 0: the default
   std::uint32_t requestTimeout = 0;     // without any data; on libcurl some seconds more
   std::uint32_t maxRedirectsCount = 0;  // with 0, a redirect is the answer

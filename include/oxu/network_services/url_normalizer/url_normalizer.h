@@ -2,8 +2,8 @@
 //
 // Every operation first empties its output, in which the URL therefore must not lie, and may leave
 // a part of a text there when it fails: eUnexpected for what is no URL, eInvalidArgument for
-// malformed Unicode and when nothing is left, eUnspecified for an invalid scheme. All may be called
-// on any thread at any time.
+// malformed Unicode and when nothing is left, eUnspecified for an invalid scheme, and
+// eExceptionWithoutResult for an empty text. All may be called on any thread at any time.
 #pragma once
 
 #include <cstdint>

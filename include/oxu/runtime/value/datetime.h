@@ -1,7 +1,7 @@
 // Times and the Gregorian calendar.
 //
 // The calendar is applied to all times, also to those before it was introduced. Nothing here
-// raises, asks a clock or knows a time zone; see oxu/time for what does.
+// raises, asks a clock or knows a time zone. Now is {(time(0) + kUnixEpochSeconds) * kSecond}.
 #pragma once
 
 #include <compare>
