@@ -253,9 +253,18 @@ TEST_F(CacheTest, ProcessesThatTrimItAtOnceLeaveWhatOneWould) {
   Sql(file_, "insert into Data select value, 'v', 0, 1 << 62 from generate_series(1, 500);");
   KilledProcesses<Journal> processes;
   processes.RunToTheEnd(kProcesses, [&](int number) {
+    std::atomic<int>& ready = processes.journal().ready;
+    const auto wait_for = [&](int count) {
+      while (ready < count) usleep(100);
+    };
+    if (number != 0) Open();                  // which would wait for the writer
     std::optional<ForeignConnection> writer;  // all others come while it is at work
-    number == 0 ? void(writer.emplace(file_, "begin immediate;")) : void(Open());
-    for (++processes.journal().ready; processes.journal().ready < kProcesses;) usleep(100);
+    if (number == 0) {
+      wait_for(kProcesses - 1);
+      writer.emplace(file_, "begin immediate;");
+    }
+    ++ready;
+    wait_for(kProcesses);
     if (number != 0) timer_->Fire();
   });
   EXPECT_EQ(Sql(file_, "select count(*) from Data;"), "270");
