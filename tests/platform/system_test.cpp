@@ -92,14 +92,15 @@ TEST(OwnLock, AForkedProcessLetsGoOfTheFileAndLeavesItsOwnAlone) {
   };
   File file;
   ASSERT_EQ(open_alone(&file), kNoError);
-  OwnLock lock = MakeOwnLock(file.descriptor());
+  const int number = file.descriptor();
+  OwnLock lock = MakeOwnLock(&file);
   const pid_t child = fork();
   if (child == 0) {
-    const int number = file.descriptor();
-    if (fcntl(number, F_GETFL) < 0 || write(number, "", 1) == 1) _exit(1);
+    if (file.is_open() || fcntl(number, F_GETFL) >= 0) _exit(1);
     int ends[2];
     closefrom(3);
     if (pipe(ends) != 0 || dup2(ends[1], number) != number) _exit(2);
+    lock.reset();
     const pid_t own_child = fork();
     if (own_child == 0) _exit(write(number, "", 1) == 1 ? 0 : 3);
     int status = -1;

@@ -1,6 +1,5 @@
 #include "platform/process/forks.h"
 
-#include <fcntl.h>
 #include <pthread.h>
 #include <signal.h>
 #include <sys/mman.h>
@@ -26,37 +25,24 @@ constinit pid_t process_id = 0;
 constinit std::uint32_t generation = 0;
 constinit thread_local ThreadFacts this_thread;
 
-constexpr int kInherited = -2;  // in place of a descriptor
 constinit std::atomic<OwnLockPlace*> own_locks = nullptr;
 
 constexpr int kLocked = INT_MIN / 2;
-constinit std::atomic<int> library_users[2]{};  // below 0: that lock is taken for good
-
-void TakeSignals() {
-  sigset_t none;
-  sigemptyset(&none);
-  pthread_sigmask(SIG_SETMASK, &none, nullptr);
-}
-
-// The descriptor stays taken, for somebody here may still close it. There may be no other one free.
-void LetGoOf(int file) {
-  close(file);
-  const int stand_in = open("/", O_PATH | O_CLOEXEC);
-  if (stand_in == file || stand_in < 0) return;
-  dup3(stand_in, file, O_CLOEXEC);
-  close(stand_in);
-}
+constinit std::atomic<int> library_users[3]{};  // below 0: that lock is taken for good
 
 void BeginProcess() {
   process_id = getpid();
   ++generation;
   *has_begun = true;
-  // There is nobody to leave signals to.
-  if (std::exchange(this_thread, {}).is_own) TakeSignals();
-  for (OwnLockPlace* place = own_locks; place; place = place->next) {
-    if (place->descriptor < 0) continue;
-    LetGoOf(place->descriptor.exchange(kInherited));
+  if (std::exchange(this_thread, {}).is_own) {  // there is nobody to leave signals to any more
+    sigset_t none;
+    sigemptyset(&none);
+    pthread_sigmask(SIG_SETMASK, &none, nullptr);
   }
+  for (OwnLockPlace* place = own_locks; place; place = place->next) {
+    if (File* const file = place->file) (void)file->Close();
+  }
+  own_locks = nullptr;  // the copies of these locks may end at any time
   for (std::atomic<int>& users : library_users) {
     if (users != 0) users = kLocked;
   }
@@ -68,14 +54,13 @@ void KnowProcess() {
 
 int Load() {
   KnowProcess();
-  const auto size = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
   void* const page =
-      mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (page != MAP_FAILED && madvise(page, size, MADV_WIPEONFORK) == 0) {
+      mmap(nullptr, sizeof(Flag), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (page != MAP_FAILED && madvise(page, sizeof(Flag), MADV_WIPEONFORK) == 0) {
     has_begun = new (page) Flag(true);
   }
   return pthread_atfork(nullptr, nullptr, [] {
-    if (process_id != getpid()) *has_begun = false;
+    has_begun_here = false;  // which nobody clears
     KnowProcess();
   });
 }
@@ -99,13 +84,13 @@ ThreadFacts& ThisThread() {
   return this_thread;
 }
 
-OwnLock MakeOwnLock(int descriptor) {
+OwnLock MakeOwnLock(File* file) {
   KnowProcess();
   for (OwnLockPlace* place = own_locks; place; place = place->next) {
-    int free = OwnLockPlace::kFree;
-    if (place->descriptor.compare_exchange_strong(free, descriptor)) return OwnLock(place);
+    File* none = nullptr;
+    if (place->file.compare_exchange_strong(none, file)) return OwnLock(place);
   }
-  auto* const place = new OwnLockPlace{descriptor, own_locks};
+  auto* const place = new OwnLockPlace{file, own_locks};
   while (!own_locks.compare_exchange_weak(place->next, place)) {
   }
   return OwnLock(place);

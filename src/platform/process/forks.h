@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "platform/files/file.h"
+
 namespace oxu::platform {
 
 // Another number in each process than in those that it descends from, whose ids may come again.
@@ -23,23 +25,23 @@ struct ThreadFacts {
 ThreadFacts& ThisThread();
 
 // A forked process inherits open files and with them their locks and share modes, which then last
-// until both processes have ended. Not so those of a file that has an OwnLock: in its place a child
-// has something that can neither be read, written nor locked. Ends before the file is closed.
+// until both processes have ended. Not so those of a File that has an OwnLock: the child's copy is
+// a closed one. Ends before the File is closed or moved.
 struct OwnLockPlace {
   struct End {
-    void operator()(OwnLockPlace* place) const { place->descriptor = kFree; }
+    void operator()(OwnLockPlace* place) const { place->file = nullptr; }
   };
-  static constexpr int kFree = -1;
 
-  std::atomic<int> descriptor;
+  std::atomic<File*> file;
   OwnLockPlace* next;
 };
 using OwnLock = std::unique_ptr<OwnLockPlace, OwnLockPlace::End>;
-OwnLock MakeOwnLock(int descriptor);
+OwnLock MakeOwnLock(File* file);
 
-// For a thread that asks the C library for the time zone, or for a charset. That has a lock for
-// each, which stays taken in a process that is forked meanwhile: there, nobody may ask any more.
-enum class LibraryLock { kTimeZone, kCharsets };
+// For a thread that asks the C library for the time zone, a charset, or a list of accounts. That
+// has a lock for each, which stays taken in a process that is forked meanwhile: there, nobody may
+// ask any more.
+enum class LibraryLock { kTimeZone, kCharsets, kAccounts };
 
 class LibraryUse {
  public:

@@ -16,7 +16,7 @@
 #include <utility>
 
 #include "platform/errors/native_error.h"
-#include "platform/files/file.h"
+#include "platform/files/file_identity.h"
 #include "platform/process/process_wide.h"
 
 namespace oxu::platform {
@@ -26,14 +26,15 @@ namespace {
 struct Holder {
   explicit Holder(File opened) : file(std::move(opened)) {}
 
-  const File file;
-  const OwnLock lock = MakeOwnLock(file.descriptor());
+  File file;
+  const OwnLock lock = MakeOwnLock(&file);
 };
 
 // What is known of a descriptor that SQLite has of a file.
 struct Use {
+  FileIdentity identity;
   // Null when the system has only POSIX locks for the file, or it may only be read.
-  std::shared_ptr<const Holder> holder;
+  std::shared_ptr<Holder> holder;
   bool may_write = false;
 };
 
@@ -42,14 +43,8 @@ struct Uses {
   std::map<int, Use> by_file;
 };
 
-bool AreSameFile(int one, int other) {
-  struct stat first, second;
-  return fstat(one, &first) == 0 && fstat(other, &second) == 0 && first.st_dev == second.st_dev &&
-         first.st_ino == second.st_ino;
-}
-
 // False when the process can't open it now.
-bool OpenHolder(int file, std::shared_ptr<const Holder>* holder) {
+bool OpenHolder(int file, std::shared_ptr<Holder>* holder) {
   char path[32];
   std::snprintf(path, sizeof path, "/proc/self/fd/%d", file);
   File again(RetryInterrupted([&] { return open(path, O_RDWR | O_CLOEXEC); }));
@@ -57,7 +52,7 @@ bool OpenHolder(int file, std::shared_ptr<const Holder>* holder) {
   struct flock any {};
   any.l_type = F_RDLCK;
   if (fcntl(again.descriptor(), F_OFD_GETLK, &any) == 0) {
-    *holder = std::make_shared<const Holder>(std::move(again));
+    *holder = std::make_shared<Holder>(std::move(again));
   }
   return true;
 }
@@ -67,10 +62,12 @@ const Use* FindUse(int file) {
   auto& [mutex, by_file] = ProcessWide<Uses>();
   const std::lock_guard lock(mutex);
   if (const auto known = by_file.find(file); known != by_file.end()) return &known->second;
+  struct stat status;
+  if (fstat(file, &status) != 0) return nullptr;
+  const bool may_write = (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
+  Use use{{status.st_dev, status.st_ino}, nullptr, may_write};
   const auto same = std::ranges::find_if(
-      by_file, [file](const auto& other) { return AreSameFile(other.first, file); });
-  Use use;
-  use.may_write = (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
+      by_file, [&use](const auto& other) { return other.second.identity == use.identity; });
   if (same != by_file.end()) {
     use.holder = same->second.holder;
   } else if (!OpenHolder(file, &use.holder)) {
@@ -84,7 +81,7 @@ const Use* FindUse(int file) {
 int Lock(int file, int command, struct flock* lock) {
   const Use* const use = FindUse(file);
   if (!use) return -1;
-  const auto& [holder, may_write] = *use;
+  const auto& [identity, holder, may_write] = *use;
   const int locked = holder ? holder->file.descriptor() : file;
   const int get = holder ? F_OFD_GETLK : F_GETLK;
   const int set = holder ? F_OFD_SETLK : F_SETLK;

@@ -7,11 +7,10 @@
 namespace oxu {
 
 result_t LineFile::Open(filesystem::File file) {
-  platform::OwnLock lock = platform::MakeOwnLock(file.system().descriptor());
-  const result_t result = RestoreText(file, &size_);
-  lines_size_ = size_;
   file_ = std::move(file);
-  lock_ = std::move(lock);
+  lock_ = platform::MakeOwnLock(&file_.system());
+  const result_t result = RestoreText(file_, &size_);
+  lines_size_ = size_;
   return result;
 }
 

@@ -22,15 +22,19 @@ constexpr std::uint64_t RoundUp(std::uint64_t offset, std::uint64_t unit) {
 }  // namespace
 
 result_t MappedText::Open(filesystem::File file) {
-  platform::OwnLock lock = platform::MakeOwnLock(file.system().descriptor());
-  std::uint64_t size;
-  if (const result_t result = RestoreText(file, &size); Failed(result)) return result;
-  const std::uint64_t end = RoundUp(size + kReserve, kStep);
-  if (const platform::Error error = view_.Map(file.system(), RoundDown(size, kLargePage), end)) {
-    return Win32ErrorToResult(error);
-  }
   file_ = std::move(file);
-  lock_ = std::move(lock);
+  lock_ = platform::MakeOwnLock(&file_.system());
+  std::uint64_t size = 0;
+  result_t result = RestoreText(file_, &size);
+  const std::uint64_t end = RoundUp(size + kReserve, kStep);
+  if (Succeeded(result)) {
+    result = Win32ErrorToResult(view_.Map(file_.system(), RoundDown(size, kLargePage), end));
+  }
+  if (Failed(result)) {
+    lock_.reset();
+    file_.Close();
+    return result;
+  }
   size_ = size;
   near_end_ = end - kStep / 2;
   return sOk;
@@ -131,6 +135,7 @@ result_t MappedText::Flush() {
 }
 
 void MappedText::Close(std::string_view last) {
+  if (!IsOpen()) return;  // a forked process has a copy of its parent's, which goes on
   FollowFile();
   if (size() + last.size() <= view_.end() && !view_.Write(size(), {&last, 1})) {
     size_ += last.size();

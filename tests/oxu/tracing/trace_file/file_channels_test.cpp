@@ -1,7 +1,9 @@
 // What both channels to single files promise, and each by itself.
+#include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -112,6 +114,34 @@ TYPED_TEST(FileChannelTest, AForkedChildKeepsNobodyOut) {
   channel = this->Open(this->path_);
   for (const int end : open_until_the_end) close(end);
   waitpid(child, nullptr, 0);
+}
+
+// Which by then may have the numbers of its parent's.
+TYPED_TEST(FileChannelTest, AForkedChildThatEndsItsCopyKeepsItsOwnFiles) {
+  auto channel = this->Open(this->path_);
+  const TraceChannelRecord record = Line("one");
+  EXPECT_EQ(channel->Write(&record), sOk);
+  const pid_t child = fork();
+  if (child == 0) {
+    constexpr off_t kSize = 4 << 20;
+    closefrom(3);
+    const int first = open((this->folder_.path() / "own").c_str(), O_RDWR | O_CREAT, 0600);
+    if (ftruncate(first, kSize) != 0) _exit(1);
+    int last = first;
+    while (last < 100) last = dup(first);
+    channel.reset();
+    struct stat status;
+    for (int file = first; file <= last; ++file) {
+      if (fstat(file, &status) != 0 || status.st_size != kSize) _exit(2);
+    }
+    _exit(0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(channel->Write(&record), sOk);
+  channel.reset();
+  EXPECT_THAT(this->Messages(), ElementsAre("one", "one"));
 }
 
 TYPED_TEST(FileChannelTest, SharedFileFollowsNoLink) {
