@@ -6,6 +6,7 @@
 #include <unistd.h>
 #include <utmp.h>
 
+#include <atomic>
 #include <csignal>
 #include <deque>
 #include <thread>
@@ -14,6 +15,7 @@
 
 #include "oxu/serialization/registry_storage/registry_storage_factory.h"
 #include "platform/accounts/directory_search.h"
+#include "platform/accounts/name_service.h"
 #include "platform/accounts/stand_in.h"
 #include "security_services/principal_provider_impl.h"
 #include "security_services/profile_enumerator_impl.h"
@@ -312,6 +314,28 @@ TEST(DirectorySearch, ReadsNothingInTheWorkingFolder) {
     _exit(fails && fs::current_path() == folder.path() ? 0 : 1);
   };
   EXPECT_EXIT(search(), testing::ExitedWithCode(0), "");
+}
+
+TEST(NameService, AForkedProcessWaitsForNoListOfItsParent) {
+  std::atomic<bool> end = false;
+  std::vector<platform::UserEntry> users;
+  std::thread lists([&] {
+    while (!end) EXPECT_EQ(platform::ReadUsers(&users), platform::kNoError);
+  });
+  for (int i = 0; i < 10; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      std::vector<platform::UserEntry> own;
+      (void)platform::ReadUsers(&own);
+      _exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  end = true;
+  lists.join();
 }
 
 // Its work may take long, as when a name server is silent.

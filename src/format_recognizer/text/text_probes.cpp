@@ -5,6 +5,8 @@
 #include <locale>
 #include <vector>
 
+#include "platform/process/process_wide.h"
+
 namespace format_recognizer {
 namespace {
 
@@ -34,24 +36,24 @@ constexpr Probe kTextProbes[] = {
     {ExecutableScripts, R"(^#![ \t]*\/(bin\/|sbin\/|usr\/bin|usr\/sbin\/|usr\/local\/))"},
 };
 
-template <std::size_t N>
+template <const auto& kProbes>
 class ProbeTable {
  public:
-  explicit ProbeTable(const Probe (&probes)[N]) : probes_(probes) {
+  ProbeTable() {
     xpressive::cregex_compiler compiler;
     compiler.imbue(std::locale::classic());
-    for (const Probe& probe : probes) expressions_.push_back(compiler.compile(probe.pattern));
+    for (const Probe& probe : kProbes) expressions_.push_back(compiler.compile(probe.pattern));
   }
 
   std::optional<Format> Search(std::string_view text) const {
     std::optional<Format> winner;
     const char* const end = text.data() + text.size();
     const char* earliest = end;
-    std::bitset<N> disabled;
+    std::bitset<std::size(kProbes)> disabled;
     xpressive::cmatch match;
-    for (std::size_t index = 0; index < N; ++index) {
+    for (std::size_t index = 0; index < std::size(kProbes); ++index) {
       if (disabled[index] || !regex_search(text.data(), end, match, expressions_[index])) continue;
-      const Probe& probe = probes_[index];
+      const Probe& probe = kProbes[index];
       if (probe.disables) disabled.set(*probe.disables);
       if (match[0].first < earliest) {
         earliest = match[0].first;
@@ -62,22 +64,17 @@ class ProbeTable {
   }
 
  private:
-  const Probe (&probes_)[N];
   std::vector<xpressive::cregex> expressions_;
 };
 
 }  // namespace
 
-// The tables are never destroyed, for files may be looked at while the process ends.
-
 std::optional<Format> ProbeMailHeader(std::string_view header) {
-  static const auto& table = *new ProbeTable(kMailProbes);
-  return table.Search(header);
+  return oxu::platform::ProcessWide<ProbeTable<kMailProbes>>().Search(header);
 }
 
 std::optional<Format> ProbeText(std::string_view text) {
-  static const auto& table = *new ProbeTable(kTextProbes);
-  return table.Search(text);
+  return oxu::platform::ProcessWide<ProbeTable<kTextProbes>>().Search(text);
 }
 
 }  // namespace format_recognizer

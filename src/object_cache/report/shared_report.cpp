@@ -3,8 +3,13 @@
 #include <cstddef>
 #include <map>
 
+#include "platform/process/process_wide.h"
+
 namespace oxu::object_cache {
 namespace {
+
+// A forked process keeps what is counted, but not who had it locked.
+struct ReportLock : std::recursive_mutex {};
 
 // Of the reports that the module made.
 std::map<varnel::cReport*, std::size_t>& UseCounts() {
@@ -14,10 +19,7 @@ std::map<varnel::cReport*, std::size_t>& UseCounts() {
 
 }  // namespace
 
-std::recursive_mutex& SharedReport::Lock() {
-  static std::recursive_mutex lock;
-  return lock;
-}
+std::recursive_mutex& SharedReport::Lock() { return platform::ProcessWide<ReportLock>(); }
 
 SharedReport::SharedReport(varnel::cReport* report, bool made_here) : report_(report) {
   const std::lock_guard lock(Lock());

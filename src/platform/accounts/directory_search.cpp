@@ -15,6 +15,7 @@
 #include "platform/accounts/stand_in.h"
 #include "platform/errors/native_error.h"
 #include "platform/errors/write_signals.h"
+#include "platform/process/process_wide.h"
 
 namespace oxu::platform {
 namespace {
@@ -80,21 +81,26 @@ int AnswerNothing(LDAP*, unsigned, void*, void* questions) {
   return LDAP_SUCCESS;
 }
 
+struct Settings {
+  std::mutex mutex;
+  int error = -1;  // none, once they are read
+};
+
 // At its first use the library reads its settings, and also looks for some in the working folder,
 // where anybody may have left something. So that use happens in another folder, which never has
 // any.
 Error ReadSettings() {
-  static std::mutex mutex;
-  static int error = -1;  // none, once they are read
+  auto& [mutex, error] = ProcessWide<Settings>();
   const std::lock_guard guard(mutex);
   if (error == 0) return kNoError;
   const int failure = RunInStandIn(
-      [](void*) {
+      [](void* result) {
         int version;
-        error = chdir("/proc") != 0 ? errno : 0;
-        if (error == 0) ldap_get_option(nullptr, LDAP_OPT_PROTOCOL_VERSION, &version);
+        const int failure = chdir("/proc") != 0 ? errno : 0;
+        if (failure == 0) ldap_get_option(nullptr, LDAP_OPT_PROTOCOL_VERSION, &version);
+        *static_cast<int*>(result) = failure;
       },
-      nullptr);
+      &error);
   return TranslateErrno(failure ? failure : error);
 }
 

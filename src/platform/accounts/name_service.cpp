@@ -8,6 +8,7 @@
 
 #include "platform/accounts/account_directory.h"
 #include "platform/errors/native_error.h"
+#include "platform/process/process_wide.h"
 
 namespace oxu::platform {
 namespace {
@@ -23,6 +24,8 @@ GroupEntry Copy(const group& entry) {
   for (char** member = entry.gr_mem; member && *member; ++member) copy.members.push_back(*member);
   return copy;
 }
+
+struct PositionLock : std::mutex {};
 
 // For all the functions that take their keys, a record, a buffer for its texts, and where to point
 // at the record if there is one.
@@ -43,8 +46,9 @@ Error Ask(Entry* entry, Function function, Key... key) {
 
 template <class Record, class Entry, class Next>
 Error ReadAll(std::vector<Entry>* entries, void (*begin)(), Next next, void (*end)()) {
-  static std::mutex position;
-  const std::lock_guard guard(position);
+  const LibraryUse use(LibraryLock::kAccounts);
+  if (!use) return kBusy;
+  const std::lock_guard position(ProcessWide<PositionLock>());
   begin();
   const struct Closer {
     ~Closer() { end(); }

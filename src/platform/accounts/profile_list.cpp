@@ -6,11 +6,14 @@
 #include "platform/files/file.h"
 #include "platform/files/path.h"
 #include "platform/key_tree/key_tree.h"
+#include "platform/process/process_wide.h"
 
 namespace oxu::platform {
 namespace {
 
 constexpr std::u16string_view kOwnUsers = u"S-1-22-1-";
+
+struct RefreshLock : std::mutex {};
 
 std::u16string Widen(std::string_view ascii) { return {ascii.begin(), ascii.end()}; }
 
@@ -30,8 +33,7 @@ Error WriteProfile(const Key& list, const std::u16string& name, const Sid& sid,
 }  // namespace
 
 Error RefreshProfileList(AccountDirectory& accounts, std::vector<Account>* users) {
-  static std::mutex refreshing;
-  const std::lock_guard guard(refreshing);
+  const std::lock_guard refreshing(ProcessWide<RefreshLock>());
 
   if (const Error error = accounts.ListUsers(users)) return error;
   Key list;

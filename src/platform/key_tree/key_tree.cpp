@@ -13,6 +13,7 @@
 #include "platform/files/whole_file.h"
 #include "platform/key_tree/key_node.h"
 #include "platform/key_tree/key_text.h"
+#include "platform/process/process_wide.h"
 #include "platform/threads/event.h"
 
 namespace oxu::platform {
@@ -22,14 +23,13 @@ constexpr std::size_t kLongestKeyName = 255;
 constexpr std::size_t kLongestValueName = 16383;
 constexpr std::size_t kDeepestLevel = 512;
 
-struct Tree {
-  std::mutex mutex;  // guards all nodes
-  KeyRoots roots;
-};
+// A forked process keeps all nodes, but not who had them locked.
+struct TreeLock : std::mutex {};
+struct SavingLock : std::mutex {};  // else an older state could replace a newer one
 
 // Never destroyed: threads of the host may use it until the process ends.
-Tree& TheTree() {
-  static Tree& tree = *new Tree;
+KeyRoots& TheTree() {
+  static KeyRoots& tree = *new KeyRoots;
   return tree;
 }
 
@@ -72,7 +72,7 @@ struct KeyWatch {
     key->watches.push_back(this);
   }
   ~KeyWatch() {
-    const std::lock_guard guard(TheTree().mutex);
+    const std::lock_guard guard(ProcessWide<TreeLock>());
     std::erase(key->watches, this);
   }
 
@@ -248,7 +248,7 @@ std::u16string KeyValue::text() const {
   return text;
 }
 
-Key::Key(KeyRoot root, KeyView view) : Key(TheTree().roots.Get(view, root), kKeyReadWrite) {}
+Key::Key(KeyRoot root, KeyView view) : Key(TheTree().Get(view, root), kKeyReadWrite) {}
 
 Key::Key(std::shared_ptr<KeyNode> node, std::uint32_t access)
     : node_(std::move(node)), access_(access) {}
@@ -256,7 +256,7 @@ Key::Key(std::shared_ptr<KeyNode> node, std::uint32_t access)
 template <class Operation>
 Error Key::Enter(std::uint32_t needed_access, Operation operation) const {
   if (!node_) return kInvalidHandle;
-  const std::lock_guard guard(TheTree().mutex);
+  const std::lock_guard guard(ProcessWide<TreeLock>());
   if (node_->deleted) return kKeyDeleted;
   if ((access_ & needed_access) != needed_access) return kAccessDenied;
   return operation();
@@ -357,23 +357,20 @@ Error LoadKeys(std::u16string_view path) {
   KeyRoots wanted;
   if (const Error error = ReadKeyText(text, &wanted)) return error;
   std::deque<Replacement> plan;
-  Tree& tree = TheTree();
-  const std::lock_guard guard(tree.mutex);
-  tree.roots.ForEach([&](KeyView view, KeyRoot root) {
-    Plan(*tree.roots.Get(view, root), *wanted.Get(view, root), &plan);
+  const std::lock_guard guard(ProcessWide<TreeLock>());
+  TheTree().ForEach([&](KeyView view, KeyRoot root) {
+    Plan(*TheTree().Get(view, root), *wanted.Get(view, root), &plan);
   });
   for (Replacement& replacement : plan) Replace(replacement);
   return kNoError;
 }
 
 Error SaveKeys(std::u16string_view path) {
-  static std::mutex& saving = *new std::mutex;  // else an older state could replace a newer one
-  const std::lock_guard saving_guard(saving);
+  const std::lock_guard saving(ProcessWide<SavingLock>());
   std::string text;
   {
-    Tree& tree = TheTree();
-    const std::lock_guard guard(tree.mutex);
-    text = WriteKeyText(tree.roots);
+    const std::lock_guard guard(ProcessWide<TreeLock>());
+    text = WriteKeyText(TheTree());
   }
   return ReplaceFile(path, text);
 }

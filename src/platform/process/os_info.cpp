@@ -6,6 +6,8 @@
 #include <fstream>
 #include <string_view>
 
+#include "platform/process/process_wide.h"
+
 namespace oxu::platform {
 namespace {
 
@@ -55,8 +57,10 @@ OsInfo ReadOsInfo() {
 }  // namespace
 
 const OsInfo& GetOsInfo() {
-  static const OsInfo& info = *new OsInfo(ReadOsInfo());  // may be used while the process ends
-  return info;
+  struct Known {
+    const OsInfo info = ReadOsInfo();
+  };
+  return ProcessWide<Known>().info;
 }
 
 }  // namespace oxu::platform

@@ -4,6 +4,8 @@
 #include <map>
 #include <mutex>
 
+#include "platform/process/process_wide.h"
+
 namespace oxu::vl_oxu {
 namespace {
 
@@ -11,12 +13,12 @@ std::uint64_t AddressOf(const varnel::cObject* object) {
   return reinterpret_cast<std::uintptr_t>(object);
 }
 
+// A forked process keeps what is held, but not who had it locked.
+struct RegisterLock : std::mutex {};
+
 }  // namespace
 
-struct HeldObject::Register {
-  std::mutex mutex;
-  std::multimap<std::uint64_t, std::shared_ptr<Tenancy>> by_address;
-};
+struct HeldObject::Register : std::multimap<std::uint64_t, std::shared_ptr<Tenancy>> {};
 
 // Never destroyed: a host may release its proxies while the process ends.
 HeldObject::Register& HeldObject::HeldIos() {
@@ -26,8 +28,8 @@ HeldObject::Register& HeldObject::HeldIos() {
 
 varnel::cIO* PinHeldIo(std::uint64_t address, IoPin* pin) {
   HeldObject::Register& ios = HeldObject::HeldIos();
-  const std::lock_guard lock(ios.mutex);
-  const auto [first, last] = ios.by_address.equal_range(address);
+  const std::lock_guard lock(platform::ProcessWide<RegisterLock>());
+  const auto [first, last] = ios.equal_range(address);
   if (first == last) return nullptr;
   for (auto entry = first; entry != last; ++entry) pin->push_back(entry->second);
   return static_cast<varnel::cIO*>(first->second->object.get());
@@ -38,8 +40,8 @@ result_t HeldObject::Attach(varnel::cObject* object, bool owned) {
   if (!get()) {
     std::unique_lock<std::mutex> lock;
     if (is_io_) {
-      lock = std::unique_lock(HeldIos().mutex);
-      HeldIos().by_address.emplace(AddressOf(object), tenancy_);
+      lock = std::unique_lock<std::mutex>(platform::ProcessWide<RegisterLock>());
+      HeldIos().emplace(AddressOf(object), tenancy_);
     }
     tenancy_->object = {object, owned};
   }
@@ -69,10 +71,9 @@ void HeldObject::SetParent(ObjectPtr<IObject> parent, IoPin pin) {
 void HeldObject::Unlist() {
   if (!is_io_ || !get()) return;
   Register& ios = HeldIos();
-  const std::lock_guard lock(ios.mutex);
-  const auto [first, last] = ios.by_address.equal_range(AddressOf(get()));
-  ios.by_address.erase(
-      std::find_if(first, last, [&](const auto& entry) { return entry.second == tenancy_; }));
+  const std::lock_guard lock(platform::ProcessWide<RegisterLock>());
+  const auto [first, last] = ios.equal_range(AddressOf(get()));
+  ios.erase(std::find_if(first, last, [&](const auto& entry) { return entry.second == tenancy_; }));
 }
 
 }  // namespace oxu::vl_oxu
