@@ -11,6 +11,7 @@ namespace net = network_services;
 void RequestOutcome::ThrowIfFailed() const {
   const std::lock_guard lock(mutex_);
   if (Failed(result_)) throw std::runtime_error(refusal_ ? refusal_ : Explain(result_));
+  if (status_ == 407) throw std::runtime_error(Explain(net::eProxyConnectNoAuth));
   if (status_ / 100 != 2) {
     throw std::runtime_error("the server answers with status " + std::to_string(status_));
   }

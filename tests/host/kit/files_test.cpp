@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <oxu/host/explain.h>
+#include <oxu/host/request_outcome.h>
 #include <oxu/key_value_storage/key_value_service.h>
 #include <oxu/network_services/http/http_errors.h>
 
@@ -94,6 +95,22 @@ TEST(Explain, SaysInWordsHowARequestHasFailed) {
   for (unsigned low = 1; low <= 0x20; ++low) {
     const auto code = static_cast<result_t>(0xA0010000u | low);
     EXPECT_NE(Explain(code).find(' '), std::string::npos) << network_services::HttpsErrorText(code);
+  }
+}
+
+TEST(Explain, TellsTheProxyFromTheServer) {
+  const auto outcome = MakeObject<RequestOutcome>();
+  network_services::http_client::HttpResponseView response;
+  for (const auto& [status, words] : {std::pair(404, "the server answers with status 404"),
+                                      std::pair(407, "the proxy wants other credentials")}) {
+    response.statusCode = static_cast<std::uint16_t>(status);
+    outcome->RequestCompleted(sOk, &response);
+    try {
+      outcome->ThrowIfFailed();
+      ADD_FAILURE();
+    } catch (const std::exception& error) {
+      EXPECT_EQ(Explain(error), words);
+    }
   }
 }
 
