@@ -9,8 +9,9 @@
 // What travels is any interface that the host's IPSFactoryRegistry has a factory for. The first
 // connection registers those of the module: files, disks, tasks, the scheduler, proxy settings,
 // network and wireless state, revocation and TLS caches, port and host scans. One of your own needs
-// an IPSFactory that is an IProxyStubCreator too, and stubs with IRopeStub (oxu/remoting/rope.h). A
-// call with any other fails with eSendFailed. Objects with IMarshalByValue travel as copies.
+// an IPSFactory there that is an IProxyStubCreator too, with stubs that have IRopeStub (see
+// oxu/remoting/connection.h). A call with any other fails with eSendFailed. Objects with
+// IMarshalByValue travel as copies.
 //
 // The peer may call whatever it is given, and all that this leads to. Make sure who it is: by the
 // rights of the socket, or with a secure session.

@@ -140,10 +140,10 @@ struct HttpAuthorizationView {
 // without a value out, and calls the body of a POST a form's unless a Content-Type is given.
 struct HttpRequestParamsBase {
   oxu::range_t<const HttpHeaderView*> headers;  // a vector, or {first, last}
-  std::uint32_t connectTimeout = 0;     // milliseconds; 0: the default
-  std::uint32_t requestTimeout = 0;     // without any data; on libcurl some seconds more
-  std::uint32_t maxRedirectsCount = 0;  // with 0, a redirect is the answer
-  TextRange acceptEncoding;             // empty: the client's
+  std::uint32_t connectTimeout = 0;             // milliseconds; 0: the default
+  std::uint32_t requestTimeout = 0;             // without any data; on libcurl some seconds more
+  std::uint32_t maxRedirectsCount = 0;          // with 0, a redirect is the answer
+  TextRange acceptEncoding;                     // empty: the client's
   HttpAuthorizationView authorization;
 };
 
