@@ -530,7 +530,10 @@ TEST_F(VerificationTest, StoresASessionOnlyAfterItsRevocationCheck) {
   Client client(tracer_, policy);
   ASSERT_TRUE(client.Handshake(server));
   EXPECT_TRUE(client.IsResumed());
-  EXPECT_FALSE(client.tls->BeginRevocationCheck());
+  const auto check = client.tls->BeginRevocationCheck();
+  ASSERT_TRUE(check);
+  ASSERT_EQ(check->chain.size(), 3u);
+  EXPECT_EQ(oxu::byte_range_t(check->chain.back()), oxu::byte_range_t(certificate.Der()));
 }
 
 // Also after the machine has slept.
