@@ -22,14 +22,22 @@ namespace {
 constexpr int kGzipWrapper = 16;  // added to zlib's window bits
 constexpr std::array<std::uint8_t, 2> kGzipMagic = {0x1F, 0x8B};
 
+// One of ContentDecoders; 0 for a coding that isn't known here.
+std::uint32_t ToDecoder(std::string_view coding) {
+  if (text::EqualsIgnoreCaseAscii(coding, "gzip")) return kDecodeGzip;
+  if (text::EqualsIgnoreCaseAscii(coding, "deflate")) return kDecodeDeflate;
+  return 0;
+}
+
 }  // namespace
 
 std::unique_ptr<ContentDecoder> ContentDecoder::Create(TracerRef tracer, std::uint32_t allowed,
                                                        std::string_view coding,
                                                        std::size_t piece_size) {
-  const bool gzip = oxu::text::EqualsIgnoreCaseAscii(coding, "gzip");
-  if (!gzip && !oxu::text::EqualsIgnoreCaseAscii(coding, "deflate")) return nullptr;
-  if (!(allowed & (gzip ? kDecodeGzip : kDecodeDeflate))) {
+  const std::uint32_t decoder = ToDecoder(coding);
+  if (decoder == 0) return nullptr;
+  const bool gzip = decoder == kDecodeGzip;
+  if (!(allowed & decoder)) {
     Trace(tracer, kTraceInfo) << (gzip ? "Gzip" : "Deflate")
                               << " content encoder is disabled by user";
     return nullptr;
@@ -42,11 +50,7 @@ std::string ContentDecoder::SelectKnown(std::string_view accepted) {
   std::string known;
   for (const auto part : std::views::split(accepted, ',')) {
     const std::string_view item(part.begin(), part.end());
-    const auto coding = text::Trim(item.substr(0, item.find(';')), text::IsSpace);
-    if (!text::EqualsIgnoreCaseAscii(coding, "gzip") &&
-        !text::EqualsIgnoreCaseAscii(coding, "deflate")) {
-      continue;
-    }
+    if (!ToDecoder(text::Trim(item.substr(0, item.find(';')), text::IsSpace))) continue;
     if (!known.empty()) known += ',';
     known += item;
   }
