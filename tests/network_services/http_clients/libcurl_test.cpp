@@ -567,6 +567,25 @@ TEST_F(Libcurl, TakesNoFirstStepOfALogOnForTheAnswer) {
   EXPECT_THAT(Send(MakeClient(), server.Url(), ask), EndsWith(eUnexpectedNetworkError));
 }
 
+TEST_F(Libcurl, BeginsALogOnAnewWhoseConnectionEndsBetweenItsSteps) {
+  const std::string challenge =
+      HttpAnswer(401, "", "WWW-Authenticate: NTLM " + std::string(kNtlmChallenge) + "\r\n");
+  for (const RequestType type : {RequestType::kGet, RequestType::kPost}) {
+    ScriptedServer server([&](ScriptedServer::Connection& peer) {
+      if (peer.ReadRequest()) peer.Send(challenge);
+      if (peer.number() == 0) return peer.Reset();
+      if (const auto second = peer.ReadRequest()) peer.Send(HttpAnswer(200, second->body));
+    });
+    const std::string body = type == RequestType::kPost ? "pay" : "";
+    const Ask ask{
+        .type = type, .body = body, .authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"}};
+    const Answer answer = Send(MakeClient(), server.Url(), ask);
+    EXPECT_THAT(answer, HasStatus(200));
+    EXPECT_EQ(answer.body, body);
+    EXPECT_EQ(server.connections(), 2u);
+  }
+}
+
 TEST_F(Libcurl, SendsBodiesOverHttp11AlsoWhereHttp2WasAskedFor) {
   const Nginx server(
       NginxWith(root_.Issue(), "location /version { return 200 $server_protocol; }"));
