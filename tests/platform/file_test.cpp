@@ -1,6 +1,7 @@
 #include "platform/files/file.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -248,6 +249,25 @@ TEST_F(FileTest, ThatIsReplacedServesWhomItServed) {
     const AccessList::key_type former_group{ACL_GROUP, 23456};
     EXPECT_EQ(kept[own_group == 23456 ? acl::kOwningGroup : former_group], 4);
   }
+}
+
+TEST_F(FileTest, ThatIsReplacedKeepsItsRightsThoughDescriptorsRunOut) {
+  const std::u16string path = folder.Write("file", "old");
+  const auto native = folder.path() / "file";
+  constexpr auto kRights = std::filesystem::perms(0604);
+  permissions(native, kRights);
+  rlimit former;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &former), 0);
+  const int next = dup(0);
+  close(next);
+  for (rlim_t free = 0; free < 6; ++free) {
+    const rlimit few{next + free, former.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+    const Error error = ReplaceFile(path, "new");
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &former), 0);
+    EXPECT_EQ(status(native).permissions(), kRights) << free << " " << error;
+  }
+  EXPECT_EQ(folder.Read("file"), "new");
 }
 
 // The kernel hands its own files out a page at a time.

@@ -95,8 +95,9 @@ Error ReplaceFile(std::u16string_view path, std::string_view content) {
     const auto open_it = [&](std::uint32_t access) {
       return OpenFileAt(AT_FDCWD, target.c_str(), access, kOpenExisting, kOptionNoWaiting, &model);
     };
-    // One that can't be read still tells its facts.
-    if (open_it(kAccessRead | kShareAll) && open_it(0)) return kNoError;
+    Error error = open_it(kAccessRead | kShareAll);
+    if (error) error = open_it(0);  // one that can't be read still tells its facts
+    if (error) return error == kFileNotFound ? kNoError : error;
     return CopyAccessRights(model, made) ? kAccessDenied : kNoError;
   };
   const std::size_t name = target.rfind('/') + 1;
