@@ -82,7 +82,7 @@ TEST_P(EitherStack, LosesOneRequestToConnectionsThatFellSilentTogether) {
 
     const Pending lost = Start(client, server.Url(), {.timeout_ms = cancelled ? 20'000u : 1000u});
     if (cancelled) {
-      EXPECT_EQ(lost.operation->TimedWait(1100), eTimeout);
+      EXPECT_EQ(lost.operation->TimedWait(2000), eTimeout);
       lost.operation->Cancel();
     }
     EXPECT_THAT(lost.Get(), EndsWith(cancelled ? eCancelled : eTimeout));

@@ -2,8 +2,8 @@
 //
 // It is used on the I/O thread, with at most one read and one write at a time. It has no time
 // limits: stopping the token of a step that is under way closes the connection, and the step fails
-// with eCancelled. Other failures are raised as
-// BoostErrorCodeException, with the result code that each step names.
+// with eCancelled. Other failures are raised as BoostErrorCodeException, with the result code that
+// each step names.
 #pragma once
 
 #include <chrono>

@@ -12,7 +12,6 @@
 
 #include <oxu/runtime/value/range.h>
 
-#include "network_services/asio_client/request/http_transport.h"
 #include "oxu/runtime/sync/cancellation.h"
 #include "oxu/threading/io_context/step.h"
 #include "oxu/threading/io_context/timers.h"

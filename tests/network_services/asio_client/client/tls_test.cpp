@@ -225,7 +225,7 @@ TEST_F(TlsTest, LosesOneRequestToHttp2SessionsThatFellSilentTogether) {
   const Fetching first = Start(request), second = Start(request);
   EXPECT_EQ(first.Wait().status + second.Wait().status, 400);
   silent = true;
-  request.requestTimeout = 200;
+  request.requestTimeout = 1000;
   EXPECT_EQ(Fetch(request).result, eTimeout);
   request.requestTimeout.reset();
   for (int i = 0; i < 2; ++i) EXPECT_EQ(Fetch(request).status, 200);
