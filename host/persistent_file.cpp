@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <mutex>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -42,13 +43,22 @@ constexpr result_t kUnreadable[] = {eInvalidArgument, eNotMatched,   eInvalidTyp
 using Nodes = std::vector<NodeCopy>;
 
 // In XML all values are texts.
-bool AreSame(const NodeCopy& one, const NodeCopy& other) {
-  const auto are_same = [](const auto& a, const auto& b) {
+bool HaveSameValues(const NodeCopy& one, const NodeCopy& other) {
+  return std::ranges::equal(one.values, other.values, [](const auto& a, const auto& b) {
     return a.first == b.first &&
            *a.second.template get_if<wstring_t>() == *b.second.template get_if<wstring_t>();
-  };
-  return one.name == other.name && std::ranges::equal(one.values, other.values, are_same) &&
+  });
+}
+
+bool AreSame(const NodeCopy& one, const NodeCopy& other) {
+  return one.name == other.name && HaveSameValues(one, other) &&
          std::ranges::equal(one.nodes, other.nodes, AreSame);
+}
+
+// Whatever has changed in it: the ids of a schedule stand right below its entry, the rest below
+// them.
+bool AreOfOneSchedule(const NodeCopy& one, const NodeCopy& other) {
+  return std::ranges::equal(one.nodes, other.nodes, HaveSameValues);
 }
 
 Nodes ReadSchedules(IStorage* root) {
@@ -58,9 +68,10 @@ Nodes ReadSchedules(IStorage* root) {
              : Nodes();
 }
 
-Nodes Without(Nodes nodes, const Nodes& others) {
+Nodes Without(Nodes nodes, const Nodes& others, decltype(AreSame)* are_same = AreSame) {
   std::erase_if(nodes, [&](const NodeCopy& node) {
-    return std::ranges::any_of(others, [&](const NodeCopy& other) { return AreSame(node, other); });
+    return std::ranges::any_of(others,
+                               [&](const NodeCopy& other) { return are_same(node, other); });
   });
   return nodes;
 }
@@ -106,8 +117,10 @@ class PersistentFile : public PersistentStorage {
     const wstring_t path(WidePath(path_));
     ObjectPtr<IStorage> file;
     if (Succeeded(factory_->CreateFromFile(&path, true, file.Ref()))) {
-      all = Without(ReadSchedules(file.get()), Without(own_, own));
-      std::ranges::copy(Without(Without(own, own_), all), std::back_inserter(all));
+      const Nodes changed = Without(own, own_);
+      all = Without(ReadSchedules(file.get()), Without(own_, own), AreOfOneSchedule);
+      all = Without(std::move(all), changed, AreOfOneSchedule);
+      std::ranges::copy(changed, std::back_inserter(all));
     }
     if (!std::ranges::equal(all, present, AreSame)) {
       root_->RemoveNode(kSchedules);

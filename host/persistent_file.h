@@ -2,7 +2,7 @@
 // schedules that are in it.
 //
 // Processes with one data folder keep each other's schedules: each brings to the file only what it
-// has changed. Of all else the file has what was written last.
+// has changed. Of what several have changed, and of all else, the file has what was written last.
 //
 // A start never fails for a damaged file. It is set aside as persistent.xml.bak, and what can still
 // be read of it stays.

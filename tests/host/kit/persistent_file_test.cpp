@@ -104,6 +104,15 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     set(second, 3, 301);
   }
   EXPECT_EQ(periods(), (Periods{{1, 101}, {3, 301}}));
+  {
+    const Host first(options), second(options);
+    first.Get<IScheduler>();
+    set(second, 1, 102);
+    set(second, 3, 302);
+    set(first, 1, 103);
+    EXPECT_EQ(first.Get<IScheduler>()->RemoveSchedule(kReceiver, 3), sOk);
+  }
+  EXPECT_EQ(periods(), (Periods{{1, 103}}));
 }
 
 }  // namespace
