@@ -28,7 +28,8 @@ struct CacheSourceSettings {
     // The storage behind the cache is read and written in whole sectors only. Such a cache can do
     // nothing without memory, so its private sectors, or one, are kept free for it.
     kWholeSectors = 0x2,
-    // Takes no memory beyond its private sectors or the low limit, whichever is more. The rest stays
+    // Takes no memory beyond its private sectors or the low limit, whichever is more. The rest
+    // stays
     // in the storage behind it.
     kLittleMemory = 0x4,
   };

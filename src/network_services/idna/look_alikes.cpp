@@ -4,7 +4,6 @@
 #include <unictype.h>
 #include <uninorm.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <new>

@@ -1,6 +1,5 @@
 #include "network_services/url_normalizer/piece_copier.h"
 
-#include <algorithm>
 #include <optional>
 
 #include <oxu/runtime/text/text_convert.h>
