@@ -8,7 +8,8 @@
 //
 // One refresh of a source runs at a time, for all checks of the process. It goes on when those who
 // waited for it have gone, and its news is taken. Only failures, and answers that are still valid,
-// hold the next one back. No TLS session lasts longer than the answers behind it are fresh.
+// hold the next one back. No TLS session lasts longer than the answers behind it are fresh, and
+// whoever resumes one asks like anybody else: the news may have come another way.
 #pragma once
 
 #include <functional>
