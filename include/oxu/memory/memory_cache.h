@@ -29,8 +29,7 @@ struct CacheSourceSettings {
     // nothing without memory, so its private sectors, or one, are kept free for it.
     kWholeSectors = 0x2,
     // Takes no memory beyond its private sectors or the low limit, whichever is more. The rest
-    // stays
-    // in the storage behind it.
+    // stays in the storage behind it.
     kLittleMemory = 0x4,
   };
 

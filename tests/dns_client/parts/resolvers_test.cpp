@@ -381,7 +381,6 @@ TEST_F(UdpClientTest, TakesAHeaderForItsOwnQueryAlone) {
   for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
 }
 
-// All descriptors are with the silent server when the next one's turn comes.
 TEST_F(UdpClientTest, ReachesTheNextServerWithFewDescriptors) {
   const ScriptedDnsServer silent, good(AnswerWith({"192.0.2.1"}));
   const FewDescriptors few;
