@@ -55,10 +55,13 @@ bool AreSame(const NodeCopy& one, const NodeCopy& other) {
          std::ranges::equal(one.nodes, other.nodes, AreSame);
 }
 
-// Whatever has changed in it: the ids of a schedule stand right below its entry, the rest below
-// them.
+// The entry of a schedule says when it was delivered, what is below that its ids, and what is below
+// these how it was set.
 bool AreOfOneSchedule(const NodeCopy& one, const NodeCopy& other) {
   return std::ranges::equal(one.nodes, other.nodes, HaveSameValues);
+}
+bool AreSetAlike(const NodeCopy& one, const NodeCopy& other) {
+  return std::ranges::equal(one.nodes, other.nodes, AreSame);
 }
 
 Nodes ReadSchedules(IStorage* root) {
@@ -68,11 +71,12 @@ Nodes ReadSchedules(IStorage* root) {
              : Nodes();
 }
 
-Nodes Without(Nodes nodes, const Nodes& others, decltype(AreSame)* are_same = AreSame) {
-  std::erase_if(nodes, [&](const NodeCopy& node) {
-    return std::ranges::any_of(others,
-                               [&](const NodeCopy& other) { return are_same(node, other); });
-  });
+bool Has(const Nodes& nodes, const NodeCopy& node, decltype(AreSame)* are_same) {
+  return std::ranges::any_of(nodes, [&](const NodeCopy& each) { return are_same(each, node); });
+}
+
+Nodes Without(Nodes nodes, const Nodes& others, decltype(AreSame)* are_same) {
+  std::erase_if(nodes, [&](const NodeCopy& node) { return Has(others, node, are_same); });
   return nodes;
 }
 
@@ -117,9 +121,14 @@ class PersistentFile : public PersistentStorage {
     const wstring_t path(WidePath(path_));
     ObjectPtr<IStorage> file;
     if (Succeeded(factory_->CreateFromFile(&path, true, file.Ref()))) {
-      const Nodes changed = Without(own, own_);
-      all = Without(ReadSchedules(file.get()), Without(own_, own), AreOfOneSchedule);
-      all = Without(std::move(all), changed, AreOfOneSchedule);
+      all = ReadSchedules(file.get());
+      Nodes changed = Without(own, own_, AreSame);
+      // A delivery brings nothing back that another process has set anew or removed.
+      std::erase_if(changed, [&](const NodeCopy& node) {
+        return Has(own_, node, AreSetAlike) && !Has(all, node, AreSetAlike);
+      });
+      const Nodes removed = Without(own_, own, AreOfOneSchedule);
+      all = Without(Without(all, removed, AreOfOneSchedule), changed, AreOfOneSchedule);
       std::ranges::copy(changed, std::back_inserter(all));
     }
     if (!std::ranges::equal(all, present, AreSame)) {

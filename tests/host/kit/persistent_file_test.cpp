@@ -113,6 +113,18 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     EXPECT_EQ(first.Get<IScheduler>()->RemoveSchedule(kReceiver, 3), sOk);
   }
   EXPECT_EQ(periods(), (Periods{{1, 103}}));
+  {
+    const Host first(options);
+    const auto storage = first.Get<IPersistentStorage>();
+    set(Host(options), 1, 104);
+    ObjectPtr<IStorage> schedules, entry;
+    ASSERT_EQ(storage->GetNode("schedules", schedules.Ref()), sOk);
+    ASSERT_EQ(schedules->GetNode(0u, entry.Ref()), sOk);
+    const types::variant_t delivered(std::uint64_t{1});
+    ASSERT_EQ(entry->SetValue("lastDeliveryTimeForStorage", &delivered, nullptr), sOk);
+    EXPECT_EQ(storage->Flush(), sOk);
+  }
+  EXPECT_EQ(periods(), (Periods{{1, 104}}));
 }
 
 }  // namespace
