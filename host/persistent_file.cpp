@@ -104,10 +104,9 @@ class PersistentFile : public PersistentStorage {
  public:
   PersistentFile(ObjectPtr<IXmlStorageFactory> factory, std::filesystem::path path,
                  ObjectPtr<IStorage> root)
-      : PersistentStorage(root),
+      : PersistentStorage(std::move(root)),
         factory_(std::move(factory)),
         path_(std::move(path)),
-        root_(std::move(root)),
         own_(ReadSchedules(root_.get())),
         written_(own_) {}
 
@@ -149,7 +148,6 @@ class PersistentFile : public PersistentStorage {
  private:
   const ObjectPtr<IXmlStorageFactory> factory_;
   const std::filesystem::path path_;
-  const ObjectPtr<IStorage> root_;
   std::mutex mutex_;
   Nodes own_;      // what this process knows
   Nodes written_;  // with those of the others
