@@ -54,7 +54,7 @@ result_t CertRevokeFacadeIndex<List>::AddIndex(const Item& item, const StoreActi
       return other.id == item.id ? sFalse : remove(other);
     };
 
-    if (items.size() >= limit_) {
+    while (items.size() >= limit_) {  // other processes may have added some
       const Stopwatch watch;
       Line(services_.tracer, kTraceDebug) << "Cache reached limit " << limit_;
       Line(services_.tracer, kTraceDebug)

@@ -109,6 +109,16 @@ TEST_F(RevocationCache, KeepsWhatAnotherProcessDidntKnowOf) {
   for (const char* key : {"a", "b", "c"}) EXPECT_EQ(FindStatus(key), sOk) << key;
 }
 
+TEST_F(RevocationCache, IsNoLargerWhenTwoProcessesFillIt) {
+  auto other = std::exchange(cache_, nullptr);
+  Reopen();
+  for (int index = 0; index < 120; ++index) {
+    ASSERT_EQ(StoreCrl(std::to_string(index), std::chrono::minutes(index)), sOk);
+    std::swap(cache_, other);
+  }
+  EXPECT_EQ(CountFiles("crls"), 100u);
+}
+
 TEST_F(RevocationCache, KeepsWhatItFailsToReplace) {
   ASSERT_EQ(StoreStatus("a", "old"), sOk);
   storage_->unwritable = "a";
