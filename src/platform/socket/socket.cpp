@@ -33,11 +33,13 @@ bool IsReadable(int socket) {
 }
 
 PeerSigns GetPeerSigns(int socket) {
+  constexpr std::chrono::milliseconds kTick(10);  // by which the system counts, or by a shorter one
   tcp_info info{};
   socklen_t size = sizeof info;
   getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
+  const std::chrono::milliseconds silence(info.tcpi_last_data_recv);
   return {info.tcpi_state == TCP_CLOSE || info.tcpi_unacked != 0,
-          std::chrono::steady_clock::now() - std::chrono::milliseconds(info.tcpi_last_data_recv)};
+          std::chrono::steady_clock::now() - silence - kTick};
 }
 
 bool IsReset(long system_error) { return system_error == ECONNRESET || system_error == EPIPE; }

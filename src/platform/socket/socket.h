@@ -23,7 +23,8 @@ struct PeerSigns {
   // Of a peer that has ended the connection: whether that was before its program had read all that
   // was sent. Its system then refuses the rest, or hasn't confirmed it.
   bool has_lost_bytes;
-  std::chrono::steady_clock::time_point last_heard;  // when something came to be read
+  // When something came to be read, or a moment before: never later.
+  std::chrono::steady_clock::time_point last_heard;
 };
 PeerSigns GetPeerSigns(int socket);
 
