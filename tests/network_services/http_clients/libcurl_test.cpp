@@ -336,8 +336,10 @@ TEST_F(Libcurl, SendsAPostAgainThatAUnixSocketHasDroppedUnread) {
     server.AnswerTo(peer);
     EXPECT_THAT(first.Get(), HasStatus(204));
     const Pending post = Start(client, url, {.type = RequestType::kPost, .body = "pay"});
-    std::string request(1000, 0);
-    EXPECT_GT(recv(peer, request.data(), request.size(), reads ? 0 : MSG_PEEK), 0);
+    char byte;
+    EXPECT_EQ(recv(peer, &byte, 1, MSG_PEEK), 1);
+    std::string request;
+    while (reads && !request.ends_with("pay") && read(peer, &byte, 1) == 1) request += byte;
     close(peer);
     const int next = reads ? -1 : accept(server.listener, nullptr, nullptr);
     if (!reads) server.AnswerTo(next);
