@@ -4,7 +4,6 @@
 #include <array>
 #include <limits>
 #include <new>
-#include <ranges>
 
 #define ZLIB_CONST
 #include <zlib.h>
@@ -48,8 +47,9 @@ std::unique_ptr<ContentDecoder> ContentDecoder::Create(TracerRef tracer, std::ui
 
 std::string ContentDecoder::SelectKnown(std::string_view accepted) {
   std::string known;
-  for (const auto part : std::views::split(accepted, ',')) {
-    const std::string_view item(part.begin(), part.end());
+  while (!accepted.empty()) {
+    const std::string_view item = accepted.substr(0, accepted.find(','));
+    accepted.remove_prefix(std::min(item.size() + 1, accepted.size()));
     if (!ToDecoder(text::Trim(item.substr(0, item.find(';')), text::IsSpace))) continue;
     if (!known.empty()) known += ',';
     known += item;
