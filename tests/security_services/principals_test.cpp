@@ -316,6 +316,7 @@ TEST(DirectorySearch, ReadsNothingInTheWorkingFolder) {
   EXPECT_EXIT(search(), testing::ExitedWithCode(0), "");
 }
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which lock their own memory
 TEST(NameService, AForkedProcessWaitsForNoListOfItsParent) {
   std::atomic<bool> end = false;
   std::vector<platform::UserEntry> users;
@@ -337,6 +338,7 @@ TEST(NameService, AForkedProcessWaitsForNoListOfItsParent) {
   end = true;
   lists.join();
 }
+#endif
 
 // Its work may take long, as when a name server is silent.
 TEST(StandIn, KeepsNoFilesOpenWhenTheProcessHasEnded) {

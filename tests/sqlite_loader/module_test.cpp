@@ -61,7 +61,7 @@ TEST(SqliteModuleTest, TheKitKeepsValuesBetweenRuns) {
   }
 }
 
-#ifndef __SANITIZE_THREAD__  // which allows no new threads in such a process
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which lock their own memory
 // A host's own handler, from before the module is loaded.
 std::atomic<bool> uses_module_in_forked_process = false;
 [[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] {

@@ -283,24 +283,28 @@ TEST_F(NestedCalls, AreServedByTheOnlyThread) {
 }
 
 TEST_F(Connections, TheOnlyWorkerMayWaitForACallerOfThePeer) {
+  std::mutex used;
+  std::latch called(1), begun(1);
+  ObjectPtr<IRandomAccessIO> to_server;
+  std::jthread caller([&] {  // begins while the system still gives threads
+    called.wait();
+    EXPECT_EQ(to_server->Flush(), sOk);
+  });
   threads_left = 1;
   Serve();
   threads_left = 1;
   Connect({.services = offered});
-  const auto to_server = Remote<IRandomAccessIO>();
+  to_server = Remote<IRandomAccessIO>();
   const auto to_client = GetInterfaceOrThrow<IRandomAccessIO>(server->PeerServices().get());
-  std::mutex used;
-  std::latch begun(1);
   pattern->on_flush = [&] { return begun.count_down(), std::lock_guard(used), sOk; };
   pattern->on_set_size = [&](std::uint64_t size) { return to_server->GetSize(&size); };
   {
-    threads_left = 1;
-    std::unique_lock use(used);
-    const std::jthread worker([&] { EXPECT_EQ(to_server->Flush(), sOk); });
+    const std::lock_guard use(used);
+    called.count_down();
     begun.wait();
     EXPECT_EQ(to_client->SetSize(0), eTooManyCalls);
-    use.unlock();
   }
+  caller.join();
   EXPECT_EQ(to_client->SetSize(0), sOk);
   threads_left = kAllThreads;
   pattern->on_set_size = {};
