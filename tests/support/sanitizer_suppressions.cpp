@@ -1,8 +1,9 @@
 // The references to an exception are counted inside the C++ library, where the thread sanitizer
 // doesn't see it. So when a task's failure is read on one thread and dropped on another, it takes
-// the exception's end for a race.
+// the exception's end for a race. And from a thread that has cloned a process it takes no locks
+// into account any more, nor its end.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
-  return "race:std::__exception_ptr::exception_ptr::_M_release\n";
+  return "race:std::__exception_ptr::exception_ptr::_M_release\nrace:platform/accounts/stand_in.cpp\n";
 }
 
 // The NTLM plug-in loses some memory in each exchange. GSSAPI itself may lose its handle of a
