@@ -7,13 +7,13 @@
 #include <mutex>
 
 #include "network_services/curl_client/request.h"
-#include "network_services/revocation/contract/status_requester.h"
+#include "network_services/revocation/contract/status_downloader.h"
 
 namespace network_services::http_client {
 
 class HttpAsyncOperationController;
 
-using IHttpClientRevocation = certificate_revocation_checker::ICertStatusRequester;
+using certificate_revocation_checker::IStatusDownloader;
 
 class HttpClientImpl
     : public oxu::ObjectBase,
@@ -23,7 +23,7 @@ class HttpClientImpl
                              IHttpClientRedirectProtocols, IHttpClientTlsVersion,
                              IHttpRequestSender, IHttpRequestSender2, IHttpRequestSender3,
                              IHttpRequestSender4, IHttpClientServerAuthentication,
-                             IHttpClientCaCertificates2, IHttpClientRevocation> {
+                             IHttpClientCaCertificates2, IStatusDownloader> {
  public:
   using result_t = oxu::result_t;
   using IIO = oxu::IIO;

@@ -129,11 +129,11 @@ datetime_t CertRevokeFacade::CurrentTime() const {
   return time;
 }
 
-ObjectPtr<ICertStatusRequester> CertRevokeFacade::GetRequester(
+ObjectPtr<IStatusDownloader> CertRevokeFacade::GetRequester(
     std::uint32_t impersonation_strategy) {
   if (impersonation_strategy >= requesters_.size()) ThrowCheckResultFailed(eInvalidArgument);
   const CriticalSectionGuard guard(section_);
-  ObjectPtr<ICertStatusRequester>& requester = requesters_[impersonation_strategy];
+  ObjectPtr<IStatusDownloader>& requester = requesters_[impersonation_strategy];
   if (requester) return requester;
 
   // What is downloaded carries its own signature. A check of the server that it comes from might

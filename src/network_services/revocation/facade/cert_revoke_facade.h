@@ -5,7 +5,7 @@
 
 #include <oxu/network_services/http/http_client_factory.h>
 
-#include "network_services/revocation/contract/status_requester.h"
+#include "network_services/revocation/contract/status_downloader.h"
 #include "network_services/revocation/facade/facade_core.h"
 #include "oxu/runtime/object/factory.h"
 #include "oxu/runtime/sync/teardown.h"
@@ -35,7 +35,7 @@ class CertRevokeFacade
 
  private:
   datetime_t CurrentTime() const;
-  ObjectPtr<ICertStatusRequester> GetRequester(std::uint32_t impersonation_strategy);
+  ObjectPtr<IStatusDownloader> GetRequester(std::uint32_t impersonation_strategy);
   Task<Downloaded> Download(RevocationRequestSettings settings, string_t url,
                             StatusQuery::Download download, CancellationToken stop);
 
@@ -45,7 +45,7 @@ class CertRevokeFacade
   ObjectPtr<http_client::IHttpClientFactory> client_factory_;
 
   platform::CriticalSection section_;
-  std::array<ObjectPtr<ICertStatusRequester>, 2> requesters_;  // by impersonation strategy
+  std::array<ObjectPtr<IStatusDownloader>, 2> requesters_;  // by impersonation strategy
 };
 
 // The facade as a class of the dispatcher that also knows the clients' factory:

@@ -44,7 +44,7 @@ class ScriptedDownload : public Implements<IAsyncRequest> {
 
 // It is the factory of its factory, and that of its clients too.
 class ScriptedClient : public Implements<IObjectFactory, IHttpClientFactory, IHttpRequestSender,
-                                         ICertStatusRequester> {
+                                         IStatusDownloader> {
  public:
   struct Reply {
     result_t result = sOk;

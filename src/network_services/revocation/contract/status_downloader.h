@@ -18,7 +18,7 @@ struct StatusDownload {
   http_client::IHttpRequestCallbackA* handler;
 };
 
-struct ICertStatusRequester : oxu::Interface<0x7C7555D4> {
+struct IStatusDownloader : oxu::Interface<0xA3D90C57> {
   // After a failure nothing was started, and the handler isn't called.
   virtual oxu::result_t StartDownload(const StatusDownload& download, IAsyncRequest** request) = 0;
 };
