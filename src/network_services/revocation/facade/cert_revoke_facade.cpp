@@ -129,8 +129,7 @@ datetime_t CertRevokeFacade::CurrentTime() const {
   return time;
 }
 
-ObjectPtr<IStatusDownloader> CertRevokeFacade::GetRequester(
-    std::uint32_t impersonation_strategy) {
+ObjectPtr<IStatusDownloader> CertRevokeFacade::GetRequester(std::uint32_t impersonation_strategy) {
   if (impersonation_strategy >= requesters_.size()) ThrowCheckResultFailed(eInvalidArgument);
   const CriticalSectionGuard guard(section_);
   ObjectPtr<IStatusDownloader>& requester = requesters_[impersonation_strategy];
