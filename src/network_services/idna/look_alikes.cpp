@@ -69,10 +69,14 @@ bool IsHidden(char32_t c) {
 
 std::u32string AsAsked(std::u32string_view label) {
   std::u32string asked;
-  for (const char32_t c : Normalize(UNINORM_NFKD, label)) {
-    if (c == U'ß' || c == U'ς') {  // "ss" and "σ" are other names
-      asked.push_back(c);
-    } else if (!uc_is_property_default_ignorable_code_point(c) || uc_is_property_join_control(c)) {
+  for (const char32_t& typed : label) {
+    if (typed == U'ß' || typed == U'ς') {  // "ss" and "σ" are other names
+      asked.push_back(typed);
+      continue;
+    }
+    for (const char32_t c : Normalize(UNINORM_NFKD, {&typed, 1})) {
+      if (uc_is_property_default_ignorable_code_point(c) && !uc_is_property_join_control(c))
+        continue;
       const std::uint32_t letter = c;
       std::uint32_t small[3];
       std::size_t size = std::size(small);

@@ -234,6 +234,7 @@ TEST_F(UrlNormalizerTest, FindsTheHostThatIsAskedFor) {
            {"երևան.test", "xn--y9aha3e3bn.test", "երեւան.test"},
            {"STRAßE.ΟΔΌς.test", "xn--strae-oqa.xn--pxavk3b.test", "straße.οδός.test"},
            {"ΑΥΤΟ.gr", "xn--mxa2aod.gr", "αυτο.gr"},
+           {"𝛓ϲς.test", "xn--3xaba.test", "σσς.test"},
            {"evil.test.\u00AD", "evil.test", "evil.test"},
            {"❤\uFE0F.test", "xn--qei.test", "❤.test"},
            {"good.test／.evil.test", "good.xn--test-y89x.evil.test",
