@@ -117,10 +117,13 @@ bool DnsResolveRequest::AskNextServer() {
   try {
     // All sockets first: when the host forbids one, nothing may have been sent.
     for (const QueryType type : {QueryType::kIpv4, QueryType::kIpv6}) {
-      const auto socket = context_->sockets.Get(*next, context_->callback.get());
+      const auto socket = context_->sockets.Get(*next);
       const auto query = std::make_shared<SingleDnsResolve>(
           context_->tracer.get(), host_, type, socket, [this] { news_.RequestStop(); });
-      if (context_->callback) {
+      if (context_->callback && socket->CountListeners() == 0) {  // it is new
+        const DnsSocketInfo info{.socket = socket->descriptor()};
+        const result_t verdict = context_->callback->OnSocketCreated(&info);
+        if (Failed(verdict)) ThrowCheckResultFailed(verdict);
         Trace(context_->tracer, kTraceDebug)
             << "SingleDnsResolve " << query.get() << " socket callback was called";
       }

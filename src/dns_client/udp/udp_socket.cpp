@@ -16,8 +16,7 @@ namespace dns_client {
 using namespace oxu;
 using boost::asio::ip::udp;
 
-UdpSocket::UdpSocket(IIoContextProvider& io, ServerOrder& order, const ip_endpoint_t& server,
-                     IDnsSocketCallback* callback)
+UdpSocket::UdpSocket(IIoContextProvider& io, ServerOrder& order, const ip_endpoint_t& server)
     : order_(order), server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
   platform::RandomBytes(&secret_, sizeof secret_);
   int descriptor = -1;
@@ -31,10 +30,6 @@ UdpSocket::UdpSocket(IIoContextProvider& io, ServerOrder& order, const ip_endpoi
     socket_->non_blocking(true, error);
   }
   if (error) throw network_services::BoostErrorCodeException(error, "");
-
-  const DnsSocketInfo info{.socket = socket_->native_handle()};
-  const result_t verdict = callback ? callback->OnSocketCreated(&info) : sOk;
-  if (Failed(verdict)) ThrowCheckResultFailed(verdict);
 }
 
 UdpSocket::~UdpSocket() {
@@ -87,8 +82,7 @@ boost::system::error_code UdpSocket::Write(std::span<const std::uint8_t> bytes) 
   return is_lost ? boost::system::error_code() : error;
 }
 
-std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server,
-                                           IDnsSocketCallback* callback) {
+std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server) {
   std::erase_if(open_, [](const auto& socket) { return socket.expired(); });
   std::vector<std::shared_ptr<UdpSocket>> same;
   for (const auto& weak : open_) {
@@ -97,7 +91,7 @@ std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server,
   }
   if (same.size() <= platform::MostDescriptors() / 8) {
     try {
-      const auto opened = std::make_shared<UdpSocket>(*io_, order, server, callback);
+      const auto opened = std::make_shared<UdpSocket>(*io_, order, server);
       open_.push_back(opened);
       UdpSocket::Read(opened, opened->socket_);
       return opened;

@@ -20,13 +20,12 @@ class SingleDnsResolve;
 // Failures are a BoostErrorCodeException.
 class UdpSocket : public std::enable_shared_from_this<UdpSocket> {
  public:
-  // Raises eInsufficientResources when the process has no free descriptor, and what the callback,
-  // which may be null, has against the socket.
-  UdpSocket(oxu::IIoContextProvider& io, ServerOrder& order, const oxu::ip_endpoint_t& server,
-            IDnsSocketCallback* callback);
+  // Raises eInsufficientResources when the process has no free descriptor.
+  UdpSocket(oxu::IIoContextProvider& io, ServerOrder& order, const oxu::ip_endpoint_t& server);
   ~UdpSocket();
 
   const oxu::ip_endpoint_t& server() const { return server_; }
+  int descriptor() const { return socket_->native_handle(); }
   // A random number, from which the ids of its queries follow.
   std::uint16_t secret() const { return secret_; }
 
@@ -59,7 +58,7 @@ class UdpSockets {
   explicit UdpSockets(std::shared_ptr<oxu::IIoContextProvider> io) : io_(std::move(io)) {}
 
   // Raises what the socket's constructor does.
-  std::shared_ptr<UdpSocket> Get(const oxu::ip_endpoint_t& server, IDnsSocketCallback* callback);
+  std::shared_ptr<UdpSocket> Get(const oxu::ip_endpoint_t& server);
 
   ServerOrder order;
 

@@ -483,6 +483,26 @@ TEST_F(UdpClientTest, SendsNothingWhenTheHostForbidsASocket) {
   EXPECT_EQ(server.queries(), 2u);
 }
 
+TEST_F(UdpClientTest, TellsTheHostOfEachSocketOnce) {
+  struct Counter : Implements<IDnsSocketCallback> {
+    result_t OnSocketCreated(const DnsSocketInfo*) override { return ++sockets, sOk; }
+    std::ptrdiff_t sockets = 0;
+  };
+  const auto counter = MakeObject<Counter>();
+  client_->SetSocketCallback(counter.get());
+  const ScriptedDnsServer server(AnswerWith({"192.0.2.1"}));
+  const FewDescriptors few;
+  std::vector<Task<DnsResolveResult>> resolves;
+  while (resolves.size() < 40) {
+    resolves.push_back(Resolve("a.test", {server.endpoint()}, {}, kSkipCacheLookup));
+  }
+  for (const auto& resolve : resolves) EXPECT_EQ(Outcome(resolve), "192.0.2.1");
+  const auto tells = [](const CollectingTracer::Line& line) {
+    return line.text.ends_with(" socket callback was called");
+  };
+  EXPECT_EQ(std::ranges::count_if(services_.tracer->lines(), tells), counter->sockets);
+}
+
 class SystemResolverTest : public ResolverTest {
  protected:
   Task<DnsResolveResult> Resolve(string_view_t host, TimeLimit timeout = {}) {
