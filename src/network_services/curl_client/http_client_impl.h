@@ -8,12 +8,14 @@
 
 #include "network_services/curl_client/request.h"
 #include "network_services/revocation/contract/status_downloader.h"
+#include "network_services/revocation/facade/status_requests.h"
 
 namespace network_services::http_client {
 
 class HttpAsyncOperationController;
 
 using certificate_revocation_checker::IStatusDownloader;
+using certificate_revocation_checker::StatusRequests;
 
 class HttpClientImpl
     : public oxu::ObjectBase,
@@ -23,7 +25,7 @@ class HttpClientImpl
                              IHttpClientRedirectProtocols, IHttpClientTlsVersion,
                              IHttpRequestSender, IHttpRequestSender2, IHttpRequestSender3,
                              IHttpRequestSender4, IHttpClientServerAuthentication,
-                             IHttpClientCaCertificates2, IStatusDownloader> {
+                             IHttpClientCaCertificates2, IStatusDownloader, StatusRequests> {
  public:
   using result_t = oxu::result_t;
   using IIO = oxu::IIO;
@@ -131,6 +133,8 @@ class HttpClientImpl
                             RequestType type, IIO* request_body, IIO* response_body,
                             IHttpClientRequestCallback* callback);
   Controller MakeController(Settings settings, RequestDescription description);
+
+  oxu::IServiceLocator* locator() const override { return GetServiceLocator(); }
 
   const oxu::ObjectPtr<oxu::IObject> factory_;
   const Facades facades_;

@@ -1,5 +1,6 @@
 #include "network_services/revocation/facade/cert_revoke_facade.h"
 
+#include "network_services/revocation/facade/download.h"
 #include "network_services/revocation/facade/request_context.h"
 #include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/time/clock.h"
@@ -9,43 +10,14 @@ namespace network_services::certificate_revocation_checker {
 
 using namespace http_client;
 
-namespace {
-
-class DownloadHandler : public Implements<IHttpRequestCallbackA, IExtendedRequestInfoCallback> {
- public:
-  explicit DownloadHandler(const Completion<Downloaded>& ended) : ended_(ended) {}
-
-  result_t RequestCompleted(result_t result, const HttpResponseView* response) override {
-    downloaded_.result = response || Failed(result) ? result : eUnexpected;
-    if (response) {
-      downloaded_.status_code = response->statusCode;
-      downloaded_.content_type = string_view_t(response->contentType);
-      for (const HttpHeaderView& header : response->headers) {
-        downloaded_.headers.push_back(
-            {string_t(string_view_t(header.name)), string_t(string_view_t(header.value))});
-      }
-    }
-    ended_.Set(downloaded_);
-    return sOk;
-  }
-  result_t OnExtendedRequestInfo(const ConnectionInfo* connection) override {
-    downloaded_.host = string_view_t(connection->host);
-    downloaded_.endpoint = connection->endpoint;
-    return sOk;
-  }
-
- private:
-  const Completion<Downloaded> ended_;
-  Downloaded downloaded_;
-};
-
-}  // namespace
-
 CertRevokeFacade::CertRevokeFacade(IServiceLocator* locator, Dispatcher classes)
     : ObjectBase(locator),
       tagged_tracer_(MakePrefixTracer("httpcli\tcert_revoke", tracer())),
       core_(locator, HeaderDialect::kCurl,
-            [this](const auto&... arguments) { return Download(arguments...); }) {
+            [this](const RevocationRequestSettings& settings, const auto&... download) {
+              return Download(GetRequester(settings.impersonationStrategy), {}, settings,
+                              download...);
+            }) {
   Line(tagged_tracer_, kTraceInfo) << "CertRevokeFacade " << this;
   GetInterface(locator, trusted_time_);
   Line(tagged_tracer_, kTraceInfo)
@@ -101,25 +73,6 @@ result_t CertRevokeFacade::CheckCertificatesRevocation(const RevocationRequestSe
                                       asker.owner);
     if (request) *request = operation.relinquish();
   });
-}
-
-Task<Downloaded> CertRevokeFacade::Download(RevocationRequestSettings settings, string_t url,
-                                            StatusQuery::Download download,
-                                            CancellationToken stop) {
-  HttpRequestParams params;
-  params.ConnectionTimeOut = download.longest_silence;
-  params.RequestTimeOut = download.longest_silence;
-  params.HeaderFields = download.headers;
-  const Completion<Downloaded> ended;
-  const auto handler = Object<DownloadHandler>::New(ended);
-  ObjectPtr<IAsyncRequest> request;
-  ThrowIfFailed(
-      GetRequester(settings.impersonationStrategy)
-          ->StartDownload({settings, url, download.type, std::move(params), download.longest_time,
-                           download.body.get(), download.answer.get(), handler.get()},
-                          request.Ref()));
-  const CancellationRegistration cancel(stop, [request] { request->Cancel(); });
-  co_return co_await ended.GetTask();
 }
 
 datetime_t CertRevokeFacade::CurrentTime() const {

@@ -36,8 +36,6 @@ class CertRevokeFacade
  private:
   datetime_t CurrentTime() const;
   ObjectPtr<IStatusDownloader> GetRequester(std::uint32_t impersonation_strategy);
-  Task<Downloaded> Download(RevocationRequestSettings settings, string_t url,
-                            StatusQuery::Download download, CancellationToken stop);
 
   const ObjectPtr<ITracer> tagged_tracer_;
   FacadeCore core_;

@@ -105,21 +105,6 @@ void DecodeAndVerify(TracerRef tracer, oxu::byte_range_t body, const Verificatio
   }
 }
 
-// All that a verification depends on: the store's, a null, and the checked ones.
-std::vector<X509*> CertificatesOf(const Verification& verification) {
-  std::vector<X509*> certificates;
-  const STACK_OF(X509_OBJECT)* const objects = X509_STORE_get0_objects(verification.store);
-  for (int index = 0; index < sk_X509_OBJECT_num(objects); ++index) {
-    certificates.push_back(X509_OBJECT_get0_X509(sk_X509_OBJECT_value(objects, index)));
-  }
-  std::ranges::sort(certificates);  // the store changes their order
-  certificates.push_back(nullptr);
-  for (int index = 0; index < sk_X509_num(verification.checked); ++index) {
-    certificates.push_back(sk_X509_value(verification.checked, index));
-  }
-  return certificates;
-}
-
 std::shared_ptr<const VerifiedOcspResponse> GetVerified(TracerRef tracer, Memo& memo,
                                                         oxu::byte_range_t body,
                                                         const Verification& verification) {

@@ -1,6 +1,9 @@
 // What an OCSP answer or a CRL is judged by.
 #pragma once
 
+#include <algorithm>
+#include <vector>
+
 #include "network_services/revocation/x509/certificate_text.h"
 
 namespace network_services::certificate_revocation_checker {
@@ -15,5 +18,20 @@ struct Verification {
   STACK_OF(X509) * checked;
   datetime_t time;
 };
+
+// All that a verification depends on: the store's, a null, and the checked ones.
+inline std::vector<X509*> CertificatesOf(const Verification& verification) {
+  std::vector<X509*> certificates;
+  const STACK_OF(X509_OBJECT)* const objects = X509_STORE_get0_objects(verification.store);
+  for (int index = 0; index < sk_X509_OBJECT_num(objects); ++index) {
+    certificates.push_back(X509_OBJECT_get0_X509(sk_X509_OBJECT_value(objects, index)));
+  }
+  std::ranges::sort(certificates);  // the store changes their order
+  certificates.push_back(nullptr);
+  for (int index = 0; index < sk_X509_num(verification.checked); ++index) {
+    certificates.push_back(sk_X509_value(verification.checked, index));
+  }
+  return certificates;
+}
 
 }  // namespace network_services::certificate_revocation_checker
