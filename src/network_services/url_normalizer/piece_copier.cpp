@@ -1,10 +1,11 @@
 #include "network_services/url_normalizer/piece_copier.h"
 
+#include <unicase.h>
+
 #include <optional>
 
 #include <oxu/runtime/text/text_convert.h>
 
-#include "network_services/idna/letter_case.h"
 #include "network_services/idna/look_alikes.h"
 #include "network_services/url_normalizer/characters.h"
 
@@ -14,6 +15,13 @@ namespace {
 constexpr std::size_t kEscapeSize = 3;
 
 bool IsPathOrQuery(Piece type) { return type == Piece::kPath || type == Piece::kQuery; }
+
+// Not in all alphabets: stored URLs have the capitals of the others.
+char16_t ToLower(char16_t unit) {
+  const bool is_mapped =
+      unit <= 0x2CF2 || (unit >= 0xA640 && unit <= 0xA7AA) || (unit >= 0xFF21 && unit <= 0xFF3A);
+  return is_mapped ? static_cast<char16_t>(uc_tolower(unit)) : unit;
+}
 
 bool IsQuote(char16_t unit) { return unit == '"' || unit == '<' || unit == '>'; }
 
