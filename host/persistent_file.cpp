@@ -5,12 +5,15 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <chrono>
 #include <filesystem>
+#include <map>
 #include <mutex>
+#include <string>
 #include <thread>
 #include <utility>
-#include <vector>
 
 #include <oxu/host/host.h>
 #include <oxu/host/persistent_storage.h>
@@ -40,52 +43,47 @@ void SetAside(const Host& host, const char* reason) {
 constexpr result_t kUnreadable[] = {eInvalidArgument, eNotMatched,   eInvalidType,
                                     eOutOfRange,      eFileNotFound, ePathNotFound};
 
-using Nodes = std::vector<NodeCopy>;
+enum Part { kDelivery, kIds, kSettings };
 
-// In XML all values are texts.
-bool HaveSameValues(const NodeCopy& one, const NodeCopy& other) {
-  return std::ranges::equal(one.values, other.values, [](const auto& a, const auto& b) {
-    return a.first == b.first &&
-           *a.second.template get_if<wstring_t>() == *b.second.template get_if<wstring_t>();
-  });
-}
+// What the file says of a schedule; nothing when there is none.
+struct Schedule {
+  // The entry tells when it was delivered, what is below that its ids, and all below these how it
+  // was set. But how often it is still to come changes with its deliveries.
+  void Read(const NodeCopy& node, int level = kDelivery) {
+    for (const auto& [name, value] : node.values) {
+      const int part = name == "executionCount" ? kDelivery : std::min<int>(level, kSettings);
+      parts[part] += std::u16string_view(*value.get_if<wstring_t>());  // as all values in XML
+      parts[part] += u'\0';
+    }
+    for (const NodeCopy& each : node.nodes) Read(each, level + 1);
+  }
+  bool operator==(const Schedule& other) const { return parts == other.parts; }
 
-bool AreSame(const NodeCopy& one, const NodeCopy& other) {
-  return one.name == other.name && HaveSameValues(one, other) &&
-         std::ranges::equal(one.nodes, other.nodes, AreSame);
-}
+  NodeCopy entry;
+  std::array<std::u16string, 3> parts;
+};
 
-// The entry of a schedule says when it was delivered, what is below that its ids, and what is below
-// these how it was set.
-bool AreOfOneSchedule(const NodeCopy& one, const NodeCopy& other) {
-  return std::ranges::equal(one.nodes, other.nodes, HaveSameValues);
-}
-bool AreSetAlike(const NodeCopy& one, const NodeCopy& other) {
-  return std::ranges::equal(one.nodes, other.nodes, AreSame);
-}
+using Schedules = std::map<std::u16string, Schedule>;  // by their ids
 
-Nodes ReadSchedules(IStorage* root) {
-  ObjectPtr<IStorage> schedules;
-  return root && Succeeded(root->GetNode(kSchedules, schedules.Ref()))
-             ? CopyNode(schedules.get()).nodes
-             : Nodes();
-}
-
-bool Has(const Nodes& nodes, const NodeCopy& node, decltype(AreSame)* are_same) {
-  return std::ranges::any_of(nodes, [&](const NodeCopy& each) { return are_same(each, node); });
-}
-
-Nodes Without(Nodes nodes, const Nodes& others, decltype(AreSame)* are_same) {
-  std::erase_if(nodes, [&](const NodeCopy& node) { return Has(others, node, are_same); });
-  return nodes;
+Schedules ReadSchedules(IStorage* root) {
+  Schedules schedules;
+  ObjectPtr<IStorage> node;
+  if (Failed(root->GetNode(kSchedules, node.Ref()))) return schedules;
+  for (const NodeCopy& entry : CopyNode(node.get()).nodes) {
+    Schedule schedule{entry, {}};
+    schedule.Read(entry);
+    schedules.emplace(schedule.parts[kIds], schedule);
+  }
+  return schedules;
 }
 
 // Between processes. Nobody waits for long: another one may have been halted.
 class SavingLock {
  public:
   explicit SavingLock(const std::filesystem::path& file)
-      : lock_(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600)) {
-    for (int left = lock_ < 0 ? 0 : 100; left > 0 && flock(lock_, LOCK_EX | LOCK_NB) != 0; --left) {
+      : lock_(open(file.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0644)) {
+    for (int left = 100; left > 0 && flock(lock_, LOCK_EX | LOCK_NB) != 0; --left) {
+      if (errno != EWOULDBLOCK) break;  // there are no locks here
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
   }
@@ -114,29 +112,32 @@ class PersistentFile : public PersistentStorage {
     const std::lock_guard guard(mutex_);
     const SavingLock lock(path_.native() + ".lock");
     // The scheduler writes all that it knows, or nothing.
-    const Nodes present = ReadSchedules(root_.get());
-    const Nodes own = std::ranges::equal(present, written_, AreSame) ? own_ : present;
-    Nodes all = present;
+    const Schedules present = ReadSchedules(root_.get());
+    Schedules own = present == written_ ? own_ : present;
     const wstring_t path(WidePath(path_));
     ObjectPtr<IStorage> file;
-    if (Succeeded(factory_->CreateFromFile(&path, true, file.Ref()))) {
-      all = ReadSchedules(file.get());
-      Nodes changed = Without(own, own_, AreSame);
+    const bool is_there = Succeeded(factory_->CreateFromFile(&path, true, file.Ref()));
+    Schedules all = is_there ? ReadSchedules(file.get()) : written_;
+    Schedules known = own;
+    known.insert(own_.begin(), own_.end());
+    for (const auto& [ids, unused] : known) {
+      const Schedule &before = own_[ids], &now = own[ids];
+      Schedule& there = all[ids];
       // A delivery brings nothing back that another process has set anew or removed.
-      std::erase_if(changed, [&](const NodeCopy& node) {
-        return Has(own_, node, AreSetAlike) && !Has(all, node, AreSetAlike);
-      });
-      const Nodes removed = Without(own_, own, AreOfOneSchedule);
-      all = Without(Without(all, removed, AreOfOneSchedule), changed, AreOfOneSchedule);
-      std::ranges::copy(changed, std::back_inserter(all));
+      const std::u16string& settings = before.parts[kSettings];
+      const bool is_set = now.parts[kSettings] != settings;
+      if (now != before && (is_set || there.parts[kSettings] == settings)) there = now;
     }
-    if (!std::ranges::equal(all, present, AreSame)) {
+    std::erase_if(all, [](const auto& each) { return each.second == Schedule(); });
+    if (all != present) {
+      NodeCopy schedules{kSchedules, {}, {}};
+      for (const auto& [ids, schedule] : all) schedules.nodes.push_back(schedule.entry);
       root_->RemoveNode(kSchedules);
-      AddCopy({kSchedules, {}, all}, root_.get());
+      AddCopy(schedules, root_.get());
     }
     const result_t result = root_->Flush();
     if (Failed(result)) return result;
-    own_ = own;
+    own_ = std::move(own);
     written_ = std::move(all);
     return result;
   } catch (const exception& error) {
@@ -149,8 +150,8 @@ class PersistentFile : public PersistentStorage {
   const ObjectPtr<IXmlStorageFactory> factory_;
   const std::filesystem::path path_;
   std::mutex mutex_;
-  Nodes own_;      // what this process knows
-  Nodes written_;  // with those of the others
+  Schedules own_;      // what this process knows
+  Schedules written_;  // with those of the others
 };
 
 }  // namespace

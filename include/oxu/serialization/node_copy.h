@@ -33,10 +33,8 @@ std::string ReadName(Get get) {
 
 // Both raise the storage's failure.
 
-inline NodeCopy CopyNode(IStorage* node, int depth = 0) {
-  constexpr int kDeepest = 100;
-  if (depth > kDeepest) ThrowResultCodeException(eInvalidSize);
-
+// Without what is nested deeper than anybody means it to be.
+inline NodeCopy CopyNode(IStorage* node, int levels = 100) {
   NodeCopy copy;
   copy.name = detail::ReadName([&](char* out, auto* size) { return node->GetName(out, size); });
   std::uint32_t count = 0;
@@ -48,10 +46,10 @@ inline NodeCopy CopyNode(IStorage* node, int depth = 0) {
     ThrowIfFailed(node->GetValue(index, &value, nullptr));
   }
   ThrowIfFailed(node->GetNodesCount(&count));
-  for (std::uint32_t index = 0; index < count; ++index) {
+  for (std::uint32_t index = 0; index < count && levels > 0; ++index) {
     ObjectPtr<IStorage> child;
     ThrowIfFailed(node->GetNode(index, child.Ref()));
-    copy.nodes.push_back(CopyNode(child.get(), depth + 1));
+    copy.nodes.push_back(CopyNode(child.get(), levels - 1));
   }
   return copy;
 }

@@ -37,6 +37,8 @@ TEST(PersistentFile, ADamagedOneIsSetAside) {
     std::string text = whole;
     return text.replace(text.find(old), old.size(), by);
   };
+  std::string deep = "</descriptor>";
+  for (int level = 0; level < 200; ++level) deep = "<a>" + deep.insert(deep.size() - 13, "</a>");
   const struct {
     const char* what;
     std::string text;
@@ -44,6 +46,7 @@ TEST(PersistentFile, ADamagedOneIsSetAside) {
     bool has_own;
   } kCases[] = {
       {"whole", whole, 1, true},
+      {"deep", replaced("</descriptor>", deep), 1, true},
       {"empty", "", 0, false},
       {"cut", whole.substr(0, whole.size() / 2), 0, false},
       {"zeros", std::string(whole.size(), '\0'), 0, false},
@@ -117,11 +120,16 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     const Host first(options);
     const auto storage = first.Get<IPersistentStorage>();
     set(Host(options), 1, 104);
-    ObjectPtr<IStorage> schedules, entry;
-    ASSERT_EQ(storage->GetNode("schedules", schedules.Ref()), sOk);
-    ASSERT_EQ(schedules->GetNode(0u, entry.Ref()), sOk);
-    const types::variant_t delivered(std::uint64_t{1});
-    ASSERT_EQ(entry->SetValue("lastDeliveryTimeForStorage", &delivered, nullptr), sOk);
+    ObjectPtr<IStorage> node = storage;
+    const types::variant_t one(std::uint64_t{1});
+    for (const char* const delivered : {"", "lastDeliveryTimeForStorage", "", "executionCount"}) {
+      ObjectPtr<IStorage> below;
+      ASSERT_EQ(node->GetNode(0u, below.Ref()), sOk);
+      node = below;
+      if (*delivered) {
+        ASSERT_EQ(node->SetValue(delivered, &one, nullptr), sOk);
+      }
+    }
     EXPECT_EQ(storage->Flush(), sOk);
   }
   EXPECT_EQ(periods(), (Periods{{1, 104}}));
