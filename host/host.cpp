@@ -9,7 +9,6 @@
 #include <cstdlib>
 #include <initializer_list>
 #include <system_error>
-#include <utility>
 
 #include <openssl/crypto.h>
 
@@ -61,7 +60,7 @@ Host::DataFolder::DataFolder(const std::filesystem::path& path) {
   const std::filesystem::path all = std::filesystem::temp_directory_path();
   RemoveLeftFolders(all);
   do {
-    Abandon();
+    close(lock_);  // of the last attempt
     std::string name = all / (kTemporaryFolder + std::string("XXXXXX"));
     if (!mkdtemp(name.data()) || ((lock_ = OpenFolder(name)) < 0 && errno != ENOENT)) {
       throw std::system_error(errno, std::generic_category(), name);
@@ -72,13 +71,10 @@ Host::DataFolder::DataFolder(const std::filesystem::path& path) {
 }
 
 Host::DataFolder::~DataFolder() {
+  if (lock_ < 0) return;
   std::error_code ignored;
-  if (lock_ >= 0) std::filesystem::remove_all(path_, ignored);
-  Abandon();
-}
-
-void Host::DataFolder::Abandon() {
-  if (lock_ >= 0) close(std::exchange(lock_, -1));
+  std::filesystem::remove_all(path_, ignored);
+  close(lock_);
 }
 
 Host::Host(const HostOptions& options)

@@ -93,7 +93,7 @@ class Host {
    public:
     explicit DataFolder(const std::filesystem::path& path);
     ~DataFolder();
-    void Abandon();
+    void Abandon() { lock_ = -1; }  // by now the descriptor may be the forked process's own
     const std::filesystem::path& path() const { return path_; }
 
    private:

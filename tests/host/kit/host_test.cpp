@@ -1,5 +1,6 @@
 #include <oxu/host/host.h>
 
+#include <fcntl.h>
 #include <stdlib.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -104,7 +105,13 @@ TEST(Host, EndsInAForkedProcessWithoutTouchingTheParents) {
   const pid_t child = fork();
   if (child == 0) {
     alarm(20);
+    constexpr int kOwn = 100;  // in place of the parent's
+    closefrom(3);
+    while (dup(0) < kOwn) continue;
     host.reset();
+    for (int own = 3; own <= kOwn; ++own) {
+      if (fcntl(own, F_GETFD) < 0) _exit(2);
+    }
 #ifdef __SANITIZE_THREAD__  // which allows no new threads here
     _exit(0);
 #endif

@@ -72,9 +72,8 @@ class EndingThreads {
       {
         const std::lock_guard guard(mutex_);
         JoinEnded();
-        const auto awaited = std::ranges::find_if(threads_, [root](const Ending& ending) {
-          return !IsThisThread(ending) && Concerns(ending.root, root);
-        });
+        const auto awaited = std::ranges::find_if(
+            threads_, [root](const Ending& ending) { return Concerns(ending.root, root); });
         if (awaited == threads_.end()) return;
         end = awaited->thread.end();
       }
@@ -101,14 +100,11 @@ class EndingThreads {
     return owner;
   }
 
-  static bool IsThisThread(const Ending& ending) {
-    return ending.thread.id() == platform::CurrentThreadId();
-  }
-
   // These need the lock.
   void JoinEnded() {
-    std::erase_if(threads_,
-                  [](Ending& ending) { return !IsThisThread(ending) && ending.thread.Join(0); });
+    std::erase_if(threads_, [](Ending& ending) {
+      return ending.thread.id() != platform::CurrentThreadId() && ending.thread.Join(0);
+    });
   }
   void MakeRoom() {
     JoinEnded();
