@@ -29,6 +29,7 @@ namespace {
 
 constexpr std::uint16_t kUseProxy = 305;
 constexpr std::uint16_t kExpectationFailed = 417;
+constexpr int kMostVainAttempts = 4;
 
 const ImpersonationHelper& GetImpersonation(const ClientContext& context) {
   return context.facades.transfers->processor().impersonation();
@@ -120,12 +121,11 @@ void Controller::TakeProxy() {
                       << proxy_;
 }
 
-Controller::Turn Controller::PrepareTransfer(bool on_new_connection) {
+Controller::Turn Controller::PrepareTransfer() {
   ThrowIfCancelled();
   TakeProxy();
   ThrowIfCancelled();
   Request& request = *request_;
-  request.needs_new_connection = on_new_connection;
   request.on_proxy_passed = route_->MakeSuccessReport();
   request.lends_log_on_to_proxy =
       proxy_.credentials.type == kProxyAuthNegotiate || AsksWinbind(proxy_.credentials);
@@ -194,9 +194,9 @@ Controller::Turn Controller::SubRequestCompleted() {
   if ((result == eCancelled || result == eTimeout) && resolution_->left_to_libcurl()) {
     HttpInit::MarkCanceledRequest();
   }
-  if (outcome_.met_ending_connection && !request_->needs_new_connection) {
+  if (outcome_.met_ending_connection && ++request_->vain_attempts < kMostVainAttempts) {
     log_(kTraceInfo) << ": the server was ending the connection; sending again on a new one";
-    return PrepareTransfer(/*on_new_connection=*/true);
+    return PrepareTransfer();
   }
   if (result == sOk && outcome_.response.StatusCode == kExpectationFailed &&
       request_->AsksBeforeBody()) {

@@ -52,7 +52,7 @@ class HttpAsyncOperationController
   Turn FirstStep();
   Turn ResolveProxyAndPrepare();
   void TakeProxy();
-  Turn PrepareTransfer(bool on_new_connection = false);
+  Turn PrepareTransfer();
   Turn AddToProcessor();
   Turn SubRequestCompleted();
   Turn Decide();

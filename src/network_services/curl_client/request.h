@@ -99,7 +99,7 @@ struct Request {
   bool lends_log_on_to_proxy = false;  // the present transfer
   ResolverSet resolvers;
   std::function<void()> on_proxy_passed;  // likewise; may be empty
-  bool needs_new_connection = false;      // the present transfer
+  int vain_attempts = 0;                  // after one, it takes new connections only
   bool expect_refused = false;            // by the server, which gets the body unasked then
   BodyStreams bodies;
   oxu::ObjectPtr<IHttpRequestCallback> callback;

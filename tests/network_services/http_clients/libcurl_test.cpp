@@ -612,7 +612,7 @@ TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
     RequestType type;
     std::size_t size, times;
   } kCases[] = {
-      {RequestType::kPost, 3, 1}, {RequestType::kPost, 20'000'000, 1}, {RequestType::kPut, 3, 2}};
+      {RequestType::kPost, 3, 1}, {RequestType::kPost, 20'000'000, 1}, {RequestType::kPut, 3, 4}};
   ScriptedServer server([](ScriptedServer::Connection& peer) { peer.ReadHead(); });
   for (const auto& [type, size, times] : kCases) {
     const std::size_t before = server.Requests().size();

@@ -144,7 +144,7 @@ void SetProxyOptions(CurlRequestHandles& handles, const RequestLog& log,
 
 void SetKeepAlive(CurlRequestHandles& handles, const Request& request) {
   handles.Set(CURLOPT_TCP_KEEPALIVE, true);
-  handles.Set(CURLOPT_FRESH_CONNECT, request.needs_new_connection);
+  handles.Set(CURLOPT_FRESH_CONNECT, request.vain_attempts > 0);
   if (!request.MayKeepConnection()) {
     request.log(kTraceInfo) << " setopt CURLOPT_FORBID_REUSE ";
     handles.Set(CURLOPT_FORBID_REUSE, true);
