@@ -295,7 +295,8 @@ TEST_F(Message, EncodesNamesInAddressesAsAWhole) {
   const std::pair<std::u16string, std::string> cases[] = {
       {u"\"\u00E4, b\" <a@x>, \"c, d\" <c@x>", "=?UTF-8?B?w6QsIGI=?= <a@x>, \"c, d\" <c@x>"},
       {u"A \u00E4 \u00E4<a@x>,\u00E4 <\u00E4@x>",
-       "A =?UTF-8?B?w6Qgw6Q=?= <a@x>, =?UTF-8?B?w6Q=?= <=?UTF-8?B?w6Q=?=@x>"},
+       "A =?UTF-8?B?w6Qgw6Q=?= <a@x>, =?UTF-8?B?w6Q=?= <\u00E4@x>"},
+      {u"\u00E4@\u00E4.x, \u00E4 <a@x>", "\u00E4@\u00E4.x, =?UTF-8?B?w6Q=?= <a@x>"},
       {u"\u00E4: a@x (\u00E4);", "=?UTF-8?B?w6Q=?= : a@x (=?UTF-8?B?w6Q=?=);"},
       {std::u16string(30, u'\u00E4') + u" <a@x>",
        "=?UTF-8?B?w6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TDpMOkw6TD"

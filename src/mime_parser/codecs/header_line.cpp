@@ -48,7 +48,7 @@ void decodeB(std::string_view text, std::string& out) {
   Encoding::StringSink sink(out);
   Encoding::Base64Decoder decoder(sink);
   decoder.write(text);
-  decoder.finish();
+  decoder.write("=");  // which some writers leave out
 }
 
 void decodeQ(std::string_view text, std::string& out) {

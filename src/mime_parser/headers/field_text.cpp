@@ -61,7 +61,7 @@ std::string takeItem(std::string_view& text, QuotedStrings& strings, std::string
 
 // Neighbours become one word, since some readers keep the blank between two of them in a name.
 std::string encodeItems(std::string_view text, const Grammar& grammar) {
-  constexpr std::string_view kMayPrecede = "(<@=", kMayFollow = ")>@;";  // an encoded word
+  constexpr std::string_view kMayPrecede = "(<=", kMayFollow = ")>;";  // an encoded word
   std::string out, coded;
   QuotedStrings strings;
   const auto finishCoded = [&] {
@@ -83,7 +83,9 @@ std::string encodeItems(std::string_view text, const Grammar& grammar) {
     const auto blanksUnless = [&](bool mayTouch) {
       return mayTouch || !blanks.empty() ? blanks : " ";
     };
-    if (consistsOf(item, isPrintable) && item.size() <= kLongestPlainWord) {
+    // An encoded word is no address.
+    const bool inAddress = text.starts_with('@') || (out.ends_with('@') && blanks.empty());
+    if (item.size() <= kLongestPlainWord && (inAddress || consistsOf(item, isPrintable))) {
       const bool mayTouch =
           coded.empty() || written.empty() || kMayFollow.find(written.front()) != kMayFollow.npos;
       finishCoded();
