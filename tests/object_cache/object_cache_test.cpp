@@ -334,6 +334,23 @@ TEST_F(CacheTest, StartsAnewWhenTheIndexLacksARecord) {
   EXPECT_LE(count, 1u);
 }
 
+// Or the check would never end.
+TEST_F(CacheTest, StartsAnewWhenTheTableLacksRecords) {
+  settings_.recordsLimit = 1;
+  ASSERT_EQ(Open(), sOk);
+  Set("old", "v");
+  Set("older", "v");
+  cache_.reset();
+  Sql(file_,
+      ".dbconfig defensive off\npragma writable_schema = on; create table empty (a);"
+      "update sqlite_master set rootpage = (select max(rootpage) from sqlite_master)"
+      " where name = 'Data'; delete from sqlite_master where name = 'empty';");
+  ASSERT_EQ(Open(), sOk);
+  EXPECT_EQ(timer_->Fire(), sOk);
+  EXPECT_EQ(Set("new", "v"), sOk);
+  EXPECT_EQ(Sql(file_, "pragma integrity_check; select key from Data;"), "ok\nnew");
+}
+
 TEST_F(CacheTest, DoesNotRepairUnderAnotherProcess) {
   ASSERT_EQ(Open(), sOk);
   std::optional<ForeignConnection> other(std::in_place, file_, "drop table Data;");

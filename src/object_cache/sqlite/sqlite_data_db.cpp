@@ -248,6 +248,7 @@ void SqliteDataDb::Trim() {
                                  << ", recordsLimit: " << excess.value_or(UINT32_MAX);
       ApplyLimits(db, excess, threshold);
       if (!excess) return sOk;
+      if (db.Changes() == 0) throw SqliteError(SQLITE_CORRUPT, "the table lacks records");
     }
   };
   try {
