@@ -131,6 +131,8 @@ Step<DnsResolveResult> AsyncDnsClientImpl::ResolveAndCache(const string_t& host,
 void AsyncDnsClientImpl::ForgetAnswers() {
   ++networks_;
   if (cache_) cache_->ClearCache();
+  boost::asio::post(io_->GetIoContext(),
+                    [context = context_] { context->sockets.order = ServerOrder(); });
 }
 
 Step<DnsResolveResult> AsyncDnsClientImpl::AsyncResolve(const string_t& host,
@@ -150,10 +152,6 @@ Step<DnsResolveResult> AsyncDnsClientImpl::AsyncResolve(const string_t& host,
   try {
     Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
                                << AddressList(servers());
-    if (const std::uint32_t network = networks_;
-        std::exchange(order_network_, network) != network) {
-      context_->sockets.order = ServerOrder();
-    }
     DnsResolveRequest request(context_, host, servers, limit.GetToken());
     const SingleResolveResults results = co_await request.Run();
     for (const SingleResolveResult& single : results) {

@@ -87,7 +87,6 @@ class AsyncDnsClientImpl : public std::enable_shared_from_this<AsyncDnsClientImp
   const oxu::ObjectPtr<IAsyncDnsClientCache> cache_;
   std::shared_ptr<ResolveContext> context_;
   std::atomic<std::uint32_t> networks_ = 0;
-  std::uint32_t order_network_ = 0;  // the one that the context's order of servers is for
 };
 
 }  // namespace dns_client

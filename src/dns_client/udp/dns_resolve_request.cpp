@@ -117,7 +117,7 @@ bool DnsResolveRequest::AskNextServer() {
   try {
     // All sockets first: when the host forbids one, nothing may have been sent.
     for (const QueryType type : {QueryType::kIpv4, QueryType::kIpv6}) {
-      const auto socket = context_->sockets.Get(*next);
+      const auto socket = context_->sockets.Get(*context_->io, *next);
       const auto query = std::make_shared<SingleDnsResolve>(
           context_->tracer.get(), host_, type, socket, [this] { news_.RequestStop(); });
       if (context_->callback && socket->CountListeners() == 0) {  // it is new

@@ -14,7 +14,7 @@ namespace dns_client {
 struct ResolveContext {
   oxu::ObjectPtr<oxu::ITracer> tracer;
   std::shared_ptr<oxu::IIoContextProvider> io;
-  UdpSockets sockets{io};
+  UdpSockets sockets{};
   oxu::ObjectPtr<IDnsSocketCallback> callback{};  // may be null
 };
 

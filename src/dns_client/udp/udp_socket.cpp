@@ -82,7 +82,7 @@ boost::system::error_code UdpSocket::Write(std::span<const std::uint8_t> bytes) 
   return is_lost ? boost::system::error_code() : error;
 }
 
-std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server) {
+std::shared_ptr<UdpSocket> UdpSockets::Get(IIoContextProvider& io, const ip_endpoint_t& server) {
   std::erase_if(open_, [](const auto& socket) { return socket.expired(); });
   std::vector<std::shared_ptr<UdpSocket>> same;
   for (const auto& weak : open_) {
@@ -91,7 +91,7 @@ std::shared_ptr<UdpSocket> UdpSockets::Get(const ip_endpoint_t& server) {
   }
   if (same.size() <= platform::MostDescriptors() / 8) {
     try {
-      const auto opened = std::make_shared<UdpSocket>(*io_, order, server);
+      const auto opened = std::make_shared<UdpSocket>(io, order, server);
       open_.push_back(opened);
       UdpSocket::Read(opened, opened->socket_);
       return opened;

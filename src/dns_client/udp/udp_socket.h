@@ -55,15 +55,12 @@ class UdpSocket : public std::enable_shared_from_this<UdpSocket> {
 // server has an eighth of the process's descriptors: then its listeners share them.
 class UdpSockets {
  public:
-  explicit UdpSockets(std::shared_ptr<oxu::IIoContextProvider> io) : io_(std::move(io)) {}
-
   // Raises what the socket's constructor does.
-  std::shared_ptr<UdpSocket> Get(const oxu::ip_endpoint_t& server);
+  std::shared_ptr<UdpSocket> Get(oxu::IIoContextProvider& io, const oxu::ip_endpoint_t& server);
 
   ServerOrder order;
 
  private:
-  const std::shared_ptr<oxu::IIoContextProvider> io_;
   std::vector<std::weak_ptr<UdpSocket>> open_;
 };
 
