@@ -48,7 +48,7 @@ Branch<> UdpSocket::Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> 
     if (!error || error == boost::asio::error::connection_refused) {
       self->order_.OnHeard(self->server_);
     }
-    for (const auto& one : std::vector(self->listeners_)) {
+    for (const auto& one : self->listeners_) {
       const std::shared_ptr<SingleDnsResolve> listener = one.lock();
       if (listener && error) listener->OnFailure(error);
       if (listener && !error) listener->OnReceived({bytes.data(), count});
