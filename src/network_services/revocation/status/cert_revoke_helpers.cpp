@@ -139,11 +139,11 @@ std::shared_ptr<Crl> CertRevokeHelpers::LoadCrl(string_view_t url, StatusInfo* i
   const std::shared_ptr<const CachedCrl> known = memo_->crls.Find(key);
   wstring_t path;
   const result_t found = cache_->FindCRLFile(url, &path, info);
+  if (Failed(found) && known && known->written == datetime_t()) {
+    *info = known->info;
+    return known->crl;
+  }
   if (found == eNotFound || found == eFileNotFound) {
-    if (known && known->written == datetime_t()) {
-      *info = known->info;
-      return known->crl;
-    }
     Line(tracer(), kTraceInfo) << " TryToFindCRLListInCache for " << url << ": not found";
     return nullptr;
   }

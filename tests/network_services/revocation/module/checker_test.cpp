@@ -1,4 +1,6 @@
 // Both checkers as a host makes them, with their real clients and the kit's cache.
+#include <fstream>
+
 #include <openssl/bn.h>
 #include <openssl/x509.h>
 
@@ -537,6 +539,15 @@ TEST_P(RevocationChecker, ReportsARevocationThatItCantCache) {
   Reply("/revoked", OcspReply(MakeOcspAnswer(leaf, {.status = kSaysRevoked})));
   Reply("/good", OcspReply(MakeOcspAnswer(leaf)));
   EXPECT_EQ(Check(leaf), kRevoked);
+}
+
+TEST_P(RevocationChecker, DownloadsAListOnceWhereItsFolderCantBeMade) {
+  std::ofstream(data_.path() / "crls") << "a file";
+  const TestCertificate leaf = Issue({}, {"/crl"});
+  Reply("/crl", CrlReply(MakeCrl(issuer_)));
+  const auto checker = MakeChecker();
+  for (int round = 0; round < 3; ++round) EXPECT_EQ(Check(leaf), kGood);
+  EXPECT_EQ(Asked(), "/crl");
 }
 
 TEST_P(RevocationChecker, DownloadsThroughTheGivenProxy) {
