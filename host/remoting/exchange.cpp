@@ -20,6 +20,7 @@ constexpr std::size_t kFullBacklog = kLargestBacklog / 8;
 
 // So long a request waits for a worker that the system has no thread for.
 constexpr std::chrono::seconds kPatience(5);
+constexpr int kLook = 500;  // milliseconds, after which there may be a thread again
 
 constexpr std::uint32_t kLeastWorkers = 2;  // one to serve and one to read
 
@@ -92,8 +93,6 @@ result_t Exchange::Call(std::uint64_t handle, std::uint32_t method, const remoti
   Lock lock(mutex_);
   if (is_closed_) return remoting::eSessionClosed;
   Caller caller{++last_call_, reply};
-  caller.is_worker =
-      std::ranges::count(workers_, std::this_thread::get_id(), &std::thread::get_id) != 0;
   try {
     callers_.push_back(&caller);
   } catch (const std::bad_alloc&) {
@@ -113,14 +112,12 @@ result_t Exchange::Call(std::uint64_t handle, std::uint32_t method, const remoti
   lock.lock();
   if (sent == remoting::eSessionClosed) CloseLocked();
 
-  for (bool is_silent = false; Succeeded(sent) && !caller.is_answered && !is_closed_;) {
+  while (Succeeded(sent) && !caller.is_answered && !is_closed_) {
     const bool is_stuck = !backlog_.empty() && !HaveIdleWorkers(1);
-    if (is_stuck && (AllWorkersWait() || std::exchange(is_silent, false))) {
-      // Or both ends would wait for each other. A worker may also wait for what this thread holds.
-      Serve(lock, true);
+    if (is_stuck && HasWaited()) {
+      Serve(lock, true);  // the only worker may wait for the peer, or for what this thread holds
     } else if (caller.has_turn || (caller.has_turn = TakeTurn())) {
-      is_silent = is_stuck && IsSilent(lock);
-      if (is_silent) continue;
+      if (is_stuck && !IsReadable(lock)) continue;
       Read(lock, true);
       if (!backlog_.empty()) WakeWorker();
     } else {
@@ -177,9 +174,7 @@ Exchange::Step Exchange::NextStep() {
     if (HaveIdleWorkers(kLeastWorkers) || served == 0) return Step::kServe;
     // The system gives no more threads. This one may wait for a call that ends by itself, but for
     // those that wait for the peer only a while: it may be one of them that needs this one.
-    const bool has_waited =
-        Clock::now() - std::max(backlog_.front().since, last_served_) > kPatience;
-    return served > waiting || !has_waited ? Step::kWatch : Step::kRefuse;
+    return served > waiting || !HasWaited() ? Step::kWatch : Step::kRefuse;
   }
   return served == most && most_workers_ + waiting >= most ? Step::kRefuse : Step::kWatch;
 }
@@ -206,8 +201,7 @@ void Exchange::Serve(Lock& lock, bool is_refused) {
 }
 
 bool Exchange::Watch(Lock& lock) {
-  // Milliseconds. While requests wait, the system may have a thread again.
-  const int limit = !backlog_.empty() ? 500 : idle_workers_ > kLeastWorkers ? 5000 : -1;
+  const int limit = !backlog_.empty() ? kLook : idle_workers_ > kLeastWorkers ? 5000 : -1;
   lock.unlock();
   epoll_event event{};
   const int ready = epoll_wait(poller_.get(), &event, 1, limit);
@@ -222,12 +216,12 @@ bool Exchange::Watch(Lock& lock) {
   return ready != 0;
 }
 
-bool Exchange::IsSilent(Lock& lock) {
+bool Exchange::IsReadable(Lock& lock) {
   pollfd socket{.fd = link_.socket(), .events = POLLIN, .revents = 0};
   lock.unlock();
-  const int ready = poll(&socket, 1, std::chrono::milliseconds(kPatience).count());
+  const int ready = poll(&socket, 1, kLook);
   lock.lock();
-  return ready == 0;
+  return ready != 0;
 }
 
 void Exchange::Read(Lock& lock, bool wait) {
@@ -295,9 +289,8 @@ void Exchange::SetWatched(bool is_watched) {
   epoll_ctl(poller_.get(), EPOLL_CTL_MOD, link_.socket(), &event);
 }
 
-bool Exchange::AllWorkersWait() const {
-  const auto waits = [](const Caller* caller) { return caller->is_worker && !caller->is_answered; };
-  return std::ranges::count_if(callers_, waits) >= std::ssize(workers_);
+bool Exchange::HasWaited() const {
+  return Clock::now() - std::max(backlog_.front().since, last_served_) > kPatience;
 }
 
 bool Exchange::HaveIdleWorkers(std::uint32_t count) {

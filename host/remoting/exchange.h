@@ -64,7 +64,6 @@ class Exchange {
     bool is_answered = false;
     bool is_waiting = false;  // for the reply or the turn, whichever comes first
     bool has_turn = false;
-    bool is_worker = false;   // which serves nobody meanwhile
     std::condition_variable woken = {};
   };
 
@@ -82,15 +81,15 @@ class Exchange {
   void Serve(Lock& lock, bool is_refused);
   // False when nothing has happened for long.
   bool Watch(Lock& lock);
-  // Whether the peer sends nothing for a while.
-  bool IsSilent(Lock& lock);
+  // Waits a while for it.
+  bool IsReadable(Lock& lock);
   void Read(Lock& lock, bool wait);
   bool Deliver(Frame& frame);
   bool IsFull() const;
   bool TakeTurn();
   void GiveTurnBack();
-  // For the peer: nobody will be free for its calls.
-  bool AllWorkersWait() const;
+  // The oldest request, for a worker that the system has no thread for.
+  bool HasWaited() const;
   bool HaveIdleWorkers(std::uint32_t count);
   void WakeWorker();
   void CloseLocked();

@@ -269,15 +269,21 @@ TEST_F(NestedCalls, AreRefusedWithoutAThreadForThem) {
 }
 
 TEST_F(NestedCalls, AreServedByTheOnlyThread) {
+  std::latch connected(1);
+  const auto call = [&] {
+    connected.wait();
+    for (int round = 0; round < 100; ++round) ASSERT_EQ(Nest(2), sFalse);
+  };
+  std::jthread other(call);
   threads_left = 1;
   Serve();
   threads_left = 1;
   Connect({.services = offered});
   ConnectCalls();
-  for (int round = 0; round < 10; ++round) {
-    EXPECT_EQ(Nest(2), sFalse);
-    EXPECT_EQ(Nest(6), eTooManyCalls);
-  }
+  connected.count_down();
+  call();
+  other.join();
+  EXPECT_EQ(Nest(6), eTooManyCalls);
   threads_left = kAllThreads;
   EXPECT_EQ(Nest(6), sFalse);
 }
