@@ -45,7 +45,7 @@ std::optional<std::string_view> AlphabetOf(char32_t c) {
 
 // Whether a letter can pass for a Latin one, or for a sign of the URL, among Latin letters.
 bool LooksLatin(char32_t c) {
-  return IsAmong(U"асԁеһіјӏорԛѕԝхуѵαικνρυωηοτհոսօցզյ", c) ||
+  return IsAmong(U"асԁеһіјӏорԛѕԝхуѵαικνρυωηοτհոսօցզյ০०੦૦୦௦౦೦൦๐໐၀០ഠဝ", c) ||
          IsAmong(U"・ーノ丿一丨〇\u110B\u1173\u1175", c);
 }
 

@@ -210,6 +210,7 @@ TEST_F(UrlNormalizerTest, ShowsNoHostThatPassesForAnother) {
       {"a letter in two parts", "xn--bucher-xyd.test", "bücher.test"},
       {"letters of other alphabets among Latin ones", "xn--bnk-6cd.xn--pst-9yc.test"},
       {"nothing but letters like Latin ones", "xn--80ak6aa92e.test"},
+      {"zeros like Latin letters", "xn--b5ca.xn--07ba.test"},
       {"the same where only Greek ones are at home", "xn--n1aag.gr"},
       {"an alphabet that looks Latin as a whole", "xn--3l8aoa0a7c.test"},
       {"signs of phonetics", "xn--koa7e787gkb.xn--bnk-gsb.test"},
