@@ -19,6 +19,7 @@ struct ConnectionSocket {
 
   int number = -1;                       // until libcurl has closed it
   oxu::ip_endpoint_t peer = {};          // without a scope, which libcurl doesn't tell
+  std::uint16_t local_port = 0;          // since it has been looked for
   Clock::time_point in_vain_since = {};  // when the last one to that peer was sent that waited so
 };
 
@@ -43,9 +44,12 @@ class ConnectionSockets {
 
   // Null for a UNIX socket, which has no port.
   std::shared_ptr<const ConnectionSocket> Find(const oxu::ip_endpoint_t& peer,
-                                               std::uint16_t local_port) const {
+                                               std::uint16_t local_port) {
+    if (local_port == 0) return nullptr;
     for (const auto& [number, socket] : sockets_) {
-      if (socket->peer == peer && oxu::platform::GetLocalPort(number) == local_port) return socket;
+      if (socket->peer != peer) continue;
+      if (socket->local_port == 0) socket->local_port = oxu::platform::GetLocalPort(number);
+      if (socket->local_port == local_port) return socket;
     }
     return nullptr;
   }
