@@ -161,9 +161,7 @@ std::vector<Break> breaksIn(std::string_view field, std::string_view line) {
 std::string EncodeFieldText(std::string_view field, std::string_view text) {
   const Grammar* const grammar = grammarOf(field);
   if (grammar && !consistsOf(text, isBlank)) return encodeItems(text, *grammar);
-  std::string encoded;
-  encodeHeaderLine(text, encoded, kHeaderCharset, field.size() + 2);
-  return encoded;
+  return EncodeHeaderText(text, field.size() + 2);
 }
 
 std::string DecodeFieldText(std::string_view field, std::string_view text) {
@@ -174,9 +172,9 @@ std::string DecodeFieldText(std::string_view field, std::string_view text) {
   return decoded;
 }
 
-std::string EncodeHeaderText(std::string_view text) {
+std::string EncodeHeaderText(std::string_view text, std::size_t column) {
   std::string encoded;
-  encodeHeaderLine(text, encoded, kHeaderCharset);
+  encodeHeaderLine(text, encoded, kHeaderCharset, column);
   return encoded;
 }
 

@@ -11,8 +11,8 @@ namespace mime {
 // EncodeDecodeParseException for a text that is not empty, but only white space.
 std::string EncodeFieldText(std::string_view field, std::string_view text);
 
-// The same for a field without any structure.
-std::string EncodeHeaderText(std::string_view text);
+// The same for a field without any structure, behind `column` bytes of its line.
+std::string EncodeHeaderText(std::string_view text, std::size_t column = 0);
 
 // The value of that parameter, encoded as a whole or not at all. It goes into quotes.
 std::string EncodeParameterText(std::string_view param, std::string_view text);
