@@ -135,10 +135,9 @@ class PersistentFile : public PersistentStorage {
       root_->RemoveNode(kSchedules);
       AddCopy(schedules, root_.get());
     }
+    written_ = std::move(all);  // also on a full disk, or the others' would pass for own ones
     const result_t result = root_->Flush();
-    if (Failed(result)) return result;
-    own_ = std::move(own);
-    written_ = std::move(all);
+    if (Succeeded(result)) own_ = std::move(own);
     return result;
   } catch (const exception& error) {
     return error.GetResultCode();
