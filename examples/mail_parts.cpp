@@ -91,7 +91,7 @@ void Run(const char* path, const char* folder) {
       QueryInterfaceOrThrow<IRandomAccessIO>(file.get()).get(), 0, 0, message.Ref());
   if (built == oxu::eExceptionWithoutResult) {
     throw std::runtime_error(std::string(path) +
-                             ": too many header fields, nested parts, or text around the parts");
+                             ": no part, or too many header fields, levels or text around parts");
   }
   ThrowIfFailed(built);
   if (*folder) std::filesystem::create_directories(folder);

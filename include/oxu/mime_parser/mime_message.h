@@ -76,8 +76,9 @@ struct IMultipartMimePart : oxu::Interface<0x30B34831> {
 
 // CLSID_MimeMessageFactory. May be used by several threads at once.
 struct IMimeMessageFactory : oxu::Interface<0xD410E281> {
-  // eNotSupported when the feature is off, or the first 300 bytes don't look like a mail. Fails for
-  // more than 1000 fields in one header, 200 levels of nesting, or 1 MiB of preamble or epilogue.
+  // eNotSupported when the feature is off, or the first 300 bytes don't look like a mail.
+  // eExceptionWithoutResult for one that ends before its first part, and for more than 1000 fields
+  // in one header, 200 levels of nesting, or 1 MiB of preamble or epilogue.
   //
   // The source may be an embedded message of another tree. Flush the inner root and then the outer
   // one to carry a change outwards.
