@@ -139,7 +139,8 @@ Step<DnsResolveResult> AsyncDnsClientImpl::AsyncResolve(const string_t& host,
                                                         const DnsServerSource& servers,
                                                         CancellationToken token,
                                                         TimeLimit timeout) {
-  Trace(tracer_, kTraceInfo) << "AsyncResolve impl: " << host << " servers " << servers().size()
+  const DnsServers first = servers();
+  Trace(tracer_, kTraceInfo) << "AsyncResolve impl: " << host << " servers " << first.size()
                              << " with timeout " << timeout.value_or(0);
   if (token.IsStopRequested()) throw ResultCodeException(eCancelled);
   if (std::optional<DnsResolveResult> numeric = ResolveNumericHost(host)) {
@@ -151,7 +152,7 @@ Step<DnsResolveResult> AsyncDnsClientImpl::AsyncResolve(const string_t& host,
   limit.StartTimer(*io_, tracer_, timeout);
   try {
     Trace(tracer_, kTraceInfo) << "Going to resolve '" << host << "' on servers "
-                               << AddressList(servers());
+                               << AddressList(first);
     DnsResolveRequest request(context_, host, servers, limit.GetToken());
     const SingleResolveResults results = co_await request.Run();
     for (const SingleResolveResult& single : results) {
