@@ -13,26 +13,23 @@ using namespace http_client;
 
 class RequestOutcome : public Implements<IRevocationRequestCallback, IExtendedRequestInfoCallback> {
  public:
-  explicit RequestOutcome(std::function<void()> in_callback = [] {})
-      : outcome_(MakeObject<CheckOutcome>(std::move(in_callback))) {}
-
   void OnRevokationRequestCompleted(CertificateStatus status) override {
     outcome_->CertificateChecked(status);
   }
   void OnRevokationRequestFailed(result_t result) override { outcome_->CheckFailed(result); }
   result_t OnExtendedRequestInfo(const ConnectionInfo* connection) override {
     EXPECT_FALSE(has_come());
-    asked = string_view_t(connection->host);
+    asked_host = string_view_t(connection->host);
     return sOk;
   }
 
   bool has_come() const { return outcome_->has_come(); }
   result_t Wait() const { return outcome_->Wait(); }
 
-  std::string asked;
+  std::string asked_host;
 
  private:
-  const ObjectPtr<CheckOutcome> outcome_;
+  const ObjectPtr<CheckOutcome> outcome_ = MakeObject<CheckOutcome>();
 };
 
 class StatusRequests : public PkiFixture {
@@ -85,7 +82,7 @@ class StatusRequests : public PkiFixture {
                      cache().get(), {}, {}, lent.certificate, lent.store, lent.checked, url,
                      TestTime(), outcome, request);
   }
-  result_t Ask(Source source, const std::string& path, const TestCertificate& leaf) const {
+  result_t Ask(Source source, const std::string& path, const TestCertificate& leaf) {
     const Lent lent(leaf);
     const auto outcome = MakeObject<RequestOutcome>();
     ObjectPtr<IAsyncRequest> request;
@@ -95,6 +92,7 @@ class StatusRequests : public PkiFixture {
       EXPECT_EQ(request->Wait(), sOk);
     }
     EXPECT_TRUE(outcome->has_come());
+    asked_host_ = outcome->asked_host;
     return outcome->Wait();
   }
   result_t Check(const TestCertificate& leaf) {
@@ -104,6 +102,8 @@ class StatusRequests : public PkiFixture {
                                                        TestTime(), outcome.get(), nullptr));
     return outcome->Wait();
   }
+
+  std::string asked_host_;  // by the last request
 };
 
 TEST_F(StatusRequests, ShareWithTheCheckersWhatAnybodyLearns) {
@@ -112,12 +112,14 @@ TEST_F(StatusRequests, ShareWithTheCheckersWhatAnybodyLearns) {
       return source == kOcsp ? Issue({path}) : Issue({}, {path});
     };
     const auto say = [&](const std::string& path, const TestCertificate& leaf, bool revoked) {
-      const auto status = revoked ? OcspOptions::kRevoked : OcspOptions::kGood;
-      Reply(path, source == kOcsp
-                      ? OcspReply(MakeOcspAnswer(leaf, {.status = status}))
-                      : CrlReply(MakeCrl(issuer_,
-                                         {.revoked = revoked ? std::vector{leaf}
-                                                             : std::vector<TestCertificate>()})));
+      OcspOptions answer;
+      CrlOptions list;
+      if (revoked) {
+        answer.status = OcspOptions::kRevoked;
+        list.revoked = {leaf};
+      }
+      Reply(path, source == kOcsp ? OcspReply(MakeOcspAnswer(leaf, answer))
+                                  : CrlReply(MakeCrl(issuer_, list)));
     };
     const TestCertificate good = issue("/good"), first = issue("/first"), second = issue("/second");
     say("/good", good, false);
@@ -127,11 +129,13 @@ TEST_F(StatusRequests, ShareWithTheCheckersWhatAnybodyLearns) {
     EXPECT_EQ(Ask(source, "/first", first), kRevoked);
     EXPECT_EQ(Check(second), kRevoked);
     EXPECT_EQ(Asked(), "/good/first/second");
+    EXPECT_EQ(asked_host_, "127.0.0.1");
 
     EXPECT_EQ(Check(good), kGood);
     EXPECT_EQ(Check(first), kRevoked);
     EXPECT_EQ(Ask(source, "/second", second), kRevoked);
     EXPECT_EQ(Asked(), "");
+    EXPECT_EQ(asked_host_, "");
     EXPECT_EQ(Ask(source, "/lost", issue("/lost")), eInvalidResult);
     EXPECT_EQ(Asked(), "/lost");
     Restart();
