@@ -174,12 +174,6 @@ std::vector<HeaderParam> HeaderField::params(std::optional<std::string_view> onl
   return parseStructuredValue(withoutComments(rawValue()), only).params;
 }
 
-HeaderParam HeaderField::findParam(std::string_view name) const {
-  std::vector<HeaderParam> found = params(name);
-  if (found.empty()) throw HeaderParamNotFound(name);
-  return std::move(found.front());
-}
-
 std::string HeaderField::readParam(std::string_view name) const {
   const std::vector<HeaderParam> found = params(name);
   if (found.empty()) throw HeaderParamNotFound(name);
@@ -205,9 +199,9 @@ void HeaderField::setValue(std::string_view value) {
 }
 
 void HeaderField::setParam(std::string_view name, std::string_view value) {
-  HeaderParam param;
-  param.name = name;
-  if (hasParam(name)) param = findParam(name);
+  std::vector<HeaderParam> known = params(name);
+  if (known.empty()) known.emplace_back().name = name;
+  const HeaderParam& param = known.front();
   const bool enclosed = value.size() >= 2 && value.front() == '"' && value.back() == '"';
   if (enclosed) value = value.substr(1, value.size() - 2);
   const bool quoted = param.quoted || enclosed || value.empty() || !consistsOf(value, isTokenByte);

@@ -55,8 +55,7 @@ class HeaderField {
   std::vector<HeaderParam> params(std::optional<std::string_view> only = std::nullopt) const;
 
   bool hasParam(std::string_view name) const { return !params(name).empty(); }
-  // These raise HeaderParamNotFound.
-  HeaderParam findParam(std::string_view name) const;
+  // Raises HeaderParamNotFound.
   std::string readParam(std::string_view name) const;
 
   // The parameters stay in the two fields that have some.

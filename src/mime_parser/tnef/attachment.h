@@ -17,7 +17,6 @@ struct AttachmentLocation {
   bool inMapiBlock() const { return valueLengthFieldOffset != 0; }
   std::uint64_t lengthFieldOffset() const { return attrDataOffset - 4; }
   std::uint64_t attrEnd() const { return attrDataOffset + attrLength; }
-  std::uint64_t valueEnd() const { return valueOffset + valueLength; }
 
   std::uint64_t attrDataOffset = 0;
   std::uint64_t attrLength = 0;
