@@ -8,10 +8,8 @@ namespace {
 // From the most urgent to the least.
 constexpr struct {
   std::int32_t priority;
-  int nice_value;
   int up_to;  // the last nice value that counts as this priority
-} kCpuPriorities[] = {{15, -20, -16}, {2, -10, -8}, {1, -5, -1},  {0, 0, 0},
-                      {-1, 5, 7},     {-2, 10, 15}, {-15, 19, 19}};
+} kCpuPriorities[] = {{15, -16}, {2, -8}, {1, -1}, {0, 0}, {-1, 7}, {-2, 15}};
 
 }  // namespace
 
@@ -49,16 +47,8 @@ std::int32_t GetCurrentThreadCpuPriority() {
   return -15;
 }
 
-result_t SetThreadIoPriority(std::uint32_t priority, std::uint32_t thread) {
-  return Win32ErrorToResult(platform::SetThreadIoPriority(thread, priority));
-}
-
-result_t SetThreadCpuPriority(std::int32_t priority, std::uint32_t thread) {
-  for (const auto& step : kCpuPriorities) {
-    if (priority != step.priority) continue;
-    return Win32ErrorToResult(platform::SetThreadNiceValue(thread, step.nice_value));
-  }
-  return eInvalidArgument;
+result_t SetThreadIoPriority(std::uint32_t priority) {
+  return Win32ErrorToResult(platform::SetThreadIoPriority(0, priority));
 }
 
 }  // namespace oxu

@@ -26,9 +26,7 @@ std::uint32_t GetCurrentThreadMemoryPriority();
 // One of -15 (idle), -2, -1, 0 (normal), 1, 2 and 15 (time critical).
 std::int32_t GetCurrentThreadCpuPriority();
 
-// The calling thread's, or that of a thread of this process by its id. Without the privilege, a CPU
-// priority can be lowered but not raised again: eAccessDenied.
-result_t SetThreadIoPriority(std::uint32_t priority, std::uint32_t thread = 0);
-result_t SetThreadCpuPriority(std::int32_t priority, std::uint32_t thread = 0);
+// The calling thread's.
+result_t SetThreadIoPriority(std::uint32_t priority);
 
 }  // namespace oxu

@@ -7,14 +7,15 @@
 #include <string>
 #include <vector>
 
+#include <boost/asio/ip/tcp.hpp>
 #include <gtest/gtest.h>
 
 #include <oxu/network_services/http/http_errors.h>
 
 #include "network_services/asio_client/connection/connection_context.h"
+#include "network_services/socket/endpoints.h"
 #include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
-#include "oxu/runtime/value/socket_address.h"
 #include "oxu/threading/io_context/io_context_thread_pool.h"
 #include "oxu/threading/io_context/task.h"
 #include "support/ca/test_ca.h"
@@ -28,6 +29,7 @@ namespace {
 using namespace oxu;
 using namespace network_services;
 using Socket = std::shared_ptr<TcpSocket>;
+using boost::asio::ip::tcp;
 
 const ip_t kLoopback = ParseIpAddressOrThrow("127.0.0.1");
 
@@ -99,10 +101,10 @@ TEST_F(ConnectionTest, IsNotInheritedByChildProcesses) {
   const Socket socket = Idle();
   int found = 0;
   for (int descriptor = 0; descriptor < 256; ++descriptor) {
-    network::SocketAddress local;
-    socklen_t size = sizeof(local);
-    if (::getsockname(descriptor, &local.any, &size) != 0) continue;
-    if (network::ToEndpoint(local.any) != socket->LocalEndpoint()) continue;
+    tcp::endpoint local;
+    socklen_t size = local.capacity();
+    if (::getsockname(descriptor, local.data(), &size) != 0) continue;
+    if (FromAsioEndpoint(local) != socket->LocalEndpoint()) continue;
     EXPECT_EQ(::fcntl(descriptor, F_GETFD), FD_CLOEXEC);
     ++found;
   }
@@ -207,13 +209,13 @@ TEST_F(ConnectionTest, PoolDropsWhatStayedIdleForAWholeInterval) {
 TEST_F(ConnectionTest, LeavesTimeForTheNextAddress) {
   // A listener whose queue is full leaves connects unanswered.
   const ip_t deaf = ParseIpAddressOrThrow("127.0.0.2");
-  const auto address = network::ToSocketAddress({deaf, echo_.port()});
+  const auto address = ToAsioEndpoint<tcp>(ip_endpoint_t{deaf, echo_.port()});
   const int listener = ::socket(AF_INET, SOCK_STREAM, 0),
             filler = ::socket(AF_INET, SOCK_STREAM, 0);
   const ScopeGuard close([&] { ::close(filler), ::close(listener); });
-  ASSERT_EQ(::bind(listener, &address.any, address.size()), 0);
+  ASSERT_EQ(::bind(listener, address.data(), address.size()), 0);
   ASSERT_EQ(::listen(listener, 0), 0);
-  ASSERT_EQ(::connect(filler, &address.any, address.size()), 0);
+  ASSERT_EQ(::connect(filler, address.data(), address.size()), 0);
 
   const ip_t refusing = ParseIpAddressOrThrow("127.0.0.3");
   const struct {

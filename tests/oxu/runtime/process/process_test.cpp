@@ -39,13 +39,5 @@ TEST(ThreadPriority, FollowsTheNiceValue) {
   }).join();
 }
 
-TEST(ThreadPriority, IsSetInItsOwnSteps) {
-  std::thread([] {
-    EXPECT_EQ(SetThreadCpuPriority(3), eInvalidArgument);
-    EXPECT_EQ(SetThreadCpuPriority(-15), sOk);
-    EXPECT_EQ(getpriority(PRIO_PROCESS, platform::CurrentThreadId()), 19);
-  }).join();
-}
-
 }  // namespace
 }  // namespace oxu

@@ -183,23 +183,23 @@ TEST(IpAddressTest, RaisesForTheFirstBadAddressOfAList) {
   }
 }
 
-TEST(SocketAddress, IsWhatTheSystemReads) {
-  char text[INET6_ADDRSTRLEN];
-  const ip_endpoint_t v4 = ParseIpEndpointOrThrow("192.0.2.1:443");
-  network::SocketAddress address = network::ToSocketAddress(v4);
-  EXPECT_STREQ(inet_ntop(address.any.sa_family, &address.v4.sin_addr, text, sizeof text),
-               "192.0.2.1");
-  EXPECT_EQ(ntohs(address.v4.sin_port), 443);
-  EXPECT_EQ(network::ToEndpoint(address.any), v4);
+TEST(SocketAddress, IsReadAsTheSystemWritesIt) {
+  sockaddr_in v4{};
+  v4.sin_family = AF_INET;
+  v4.sin_port = htons(443);
+  inet_pton(AF_INET, "192.0.2.1", &v4.sin_addr);
+  EXPECT_EQ(network::ToEndpoint(reinterpret_cast<const sockaddr&>(v4)),
+            ParseIpEndpointOrThrow("192.0.2.1:443"));
 
-  const ip_endpoint_t v6 = ParseIpEndpointOrThrow("[fe80::1:2%7]:443");
-  address = network::ToSocketAddress(v6);
-  EXPECT_STREQ(inet_ntop(address.any.sa_family, &address.v6.sin6_addr, text, sizeof text),
-               "fe80::1:2");
-  EXPECT_EQ(ntohs(address.v6.sin6_port), 443);
-  EXPECT_EQ(network::ToEndpoint(address.any), v6);
+  sockaddr_in6 v6{};
+  v6.sin6_family = AF_INET6;
+  v6.sin6_port = htons(443);
+  v6.sin6_scope_id = 7;
+  inet_pton(AF_INET6, "fe80::1:2", &v6.sin6_addr);
+  EXPECT_EQ(network::ToEndpoint(reinterpret_cast<const sockaddr&>(v6)),
+            ParseIpEndpointOrThrow("[fe80::1:2%7]:443"));
 
-  EXPECT_TRUE(network::ToEndpoint(network::ToSocketAddress({}).any).empty());
+  EXPECT_TRUE(network::ToEndpoint(sockaddr{}).empty());
 }
 
 }  // namespace
