@@ -107,6 +107,8 @@ class PersistentFile : public PersistentStorage {
         path_(std::move(path)),
         own_(ReadSchedules(root_.get())),
         written_(own_) {}
+  // Or the XML storage would write what it has, without what others have changed.
+  ~PersistentFile() { (void)Flush(); }
 
   result_t Flush() override try {
     const std::lock_guard guard(mutex_);

@@ -87,7 +87,12 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     return found;
   };
   using Periods = std::map<std::uint32_t, std::uint32_t>;
-  { set(Host(options), 1, 100); }
+  {
+    const Host first(options);  // there is no file yet
+    first.Get<IScheduler>();
+    set(Host(options), 1, 100);
+  }
+  EXPECT_EQ(periods(), (Periods{{1, 100}}));
   {
     const Host first(options);
     first.Get<IScheduler>();
