@@ -733,6 +733,22 @@ TEST_F(Libcurl, KnowsAnEndingConnectionOverHttp2FromARefusalAndFromALostOne) {
   }
 }
 
+TEST_F(Libcurl, PestersNoServerThatRefusesOverHttp2) {
+  ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  tls.alpn = "h2";
+  ScriptedServer server(tls, [](ScriptedServer::Connection& peer) {
+    peer.ReadUntil("SM\r\n\r\n");
+    peer.Send(Http2Frame(4, 0, std::string(4, '\0'), ""));
+    for (std::string head; !(head = ReadHttp2Frame(peer)).empty();) {
+      if (head[3] == 1) peer.Send(Http2Frame(3, 0, head.substr(5), std::string("\0\0\0\7", 4)));
+    }
+  });
+  HttpClientConfig config = Config();
+  config.httpProtocolVersion = kHttp2;
+  EXPECT_THAT(Send(MakeClient(config), server.Url()), EndsWith(eUnexpectedNetworkError));
+  EXPECT_LE(server.connections(), 6u);
+}
+
 // On another it would have to begin anew.
 TEST_F(Libcurl, EndsALogOnOnItsConnectionThoughAnotherRequestToThePeerTimesOut) {
   std::latch timed_out(1);

@@ -401,8 +401,9 @@ void Transfer::CollectOutcome(int code) {
     }
     outcome_.may_be_carried_out = !sent_->may_be_done_twice;
     const bool answered = header_bytes_ > 0 && handles_.GetNumber(CURLINFO_RESPONSE_CODE) >= 200;
+    // What a server refuses over HTTP/2, libcurl has tried on several connections by itself.
     outcome_.met_ending_connection =
-        !answered && IsBrokenConnection(code) && sent_->MayBeSentAgain();
+        !answered && connections_ < 2 && IsBrokenConnection(code) && sent_->MayBeSentAgain();
     if (socket_ && sent_->HasWaitedInVain(outcome_.result, latest_movement_)) {
       processor().sockets().OnVainWait(socket_->peer, sent_->sent);
     }
