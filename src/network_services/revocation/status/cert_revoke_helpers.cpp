@@ -47,7 +47,7 @@ std::optional<DatedStatus> CertRevokeHelpers::TryToFindCertificateInCache(
                                << StatusNumber(answer.status) << ": valid till "
                                << TimeText{answer.valid_till} << ": valid till from cache "
                                << TimeText{valid_till} << ": etag " << dated.info.etag;
-    if (verification.time > valid_till) {
+    if (IsOutdated(valid_till, verification.time)) {
       Line(tracer(), kTraceInfo) << "Certificate status found but EXPIRED: "
                                  << TimeText{verification.time} << " > " << TimeText{valid_till};
       if (answer.status != CertificateStatus::kRevoked) return;
@@ -120,7 +120,7 @@ std::shared_ptr<Crl> CertRevokeHelpers::TryToFindCRLListInCache(string_view_t ur
       // The file is newer than what this process knows of it: another one has fetched it.
       if (stored.validTill != *next_update) stored = {*next_update, {}, {}, 0};
     }
-    if (time > stored.validTill) {
+    if (IsOutdated(stored.validTill, time)) {
       Line(tracer(), kTraceInfo) << " TryToFindCRLListInCache!: CRL EXPIRED currentTime "
                                  << TimeText{time} << " > trueValidTill "
                                  << TimeText{stored.validTill};

@@ -23,11 +23,6 @@ struct Refreshes {
   std::map<std::string, RunningRefresh> by_source;
 };
 
-bool HasEnded(const Answer& answer, const StatusQuery& query) {
-  return answer.result == eCrlHasExpired || answer.result == eOcspResponseHasExpired ||
-         query.has_ended();
-}
-
 }  // namespace
 
 // Where those who want a source's news meet: the first of them is to bring it.
@@ -67,9 +62,9 @@ class Asker::Place {
 };
 
 Task<Answer> Asker::Ask(std::shared_ptr<StatusQuery> query) const {
-  for (;;) {
+  for (bool has_waited = false;; has_waited = true) {
     const std::optional<Known> known = query->Look();
-    if (known && known->fresh_for > 0) co_return Answer{.known = *known};
+    if (known && (known->fresh_for > 0 || has_waited)) co_return Answer{.known = *known};
     if (cache_only) co_return Answer{.known = known.value_or(Known())};
     if (caller.IsStopRequested() || stop.IsStopRequested()) co_return Answer{.result = eCancelled};
 
@@ -123,10 +118,8 @@ Task<> Asker::Refresh(Asker asker, std::shared_ptr<StatusQuery> query,
 
 Step<Answer> Asker::Fetch(StatusQuery& query) const {
   Answer answer = co_await Download(query);
-  // A source that is asked at the very end of its answer may give that once more.
-  if (HasEnded(answer, query)) answer = co_await Download(query);
   if (answer.result == eCancelled) co_return answer;
-  query.RecordRequest(HasEnded(answer, query) ? eOcspResponseHasExpired : answer.result);
+  query.RecordRequest(answer.result);
   if (Failed(answer.result) && query.known()) {
     Line(query.tracer(), kTraceInfo)
         << "But result from cache is available " << StatusNumber(query.known()->status);

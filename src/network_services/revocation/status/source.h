@@ -4,10 +4,11 @@
 // An answer that is valid and not due counts at once. One that is valid and due waits for its
 // refresh: for 10 s at most, and never longer than half of the time that the request has left for
 // connecting. Then it counts, for everybody, until the refresh has ended. Without a valid answer a
-// check waits for that end.
+// check waits for that end. An answer stays valid for five minutes after its own end, for the next
+// one may be late.
 //
 // One refresh of a source runs at a time, for all checks of the process. It goes on when those who
-// waited for it have gone, and its news is taken. Only failures, and answers that are still valid,
+// waited for it have gone, and its news is taken. Only failures, and answers that have not ended,
 // hold the next one back. No TLS session lasts longer than the answers behind it are fresh, and
 // whoever resumes one asks like anybody else: the news may have come another way.
 #pragma once

@@ -50,17 +50,15 @@ std::optional<Known> StatusQuery::known() const {
   return Known{known_->status, FreshFor(tracer(), time(), known_->info)};
 }
 
-bool StatusQuery::has_ended() const {
-  return known_ && known_->status == CertificateStatus::kGood && time() > known_->info.validTill;
-}
-
 bool StatusQuery::MayRequest() const {
   const string_t refusal = "Unable to make request to " + url_;
   if (!IsHttpUrl(url_)) ThrowCheckResultFailedWithMessage(eUnsupportedProtocol, refusal);
   const auto has_passed = [&](const string_t& last) {
     return helpers_.cache().IsItPossibleToMakeOCSPRequestTo(last, key(), time()) == sOk;
   };
-  const bool may = has_passed(FailureOf(way_)) && (!known_ || has_passed(way_));
+  const bool has_ended =
+      !known_ || (known_->status == CertificateStatus::kGood && time() > known_->info.validTill);
+  const bool may = has_passed(FailureOf(way_)) && (has_ended || has_passed(way_));
   Line(tracer(), kTraceDebug) << "isItPossibleToMakeRequestTo " << url_ << " : "
                               << (may ? "yes" : "no");
   if (!may) Line(tracer(), kTraceError) << refusal;

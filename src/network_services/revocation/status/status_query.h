@@ -46,8 +46,6 @@ class StatusQuery {
   std::optional<Known> Look();
   // What that has found, or else what came since.
   std::optional<Known> known() const;
-  // Whether that had ended before it was asked for.
-  bool has_ended() const;
 
   // Raises for a URL that is not of HTTP.
   bool MayRequest() const;

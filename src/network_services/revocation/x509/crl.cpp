@@ -165,7 +165,7 @@ void CheckTimes(TracerRef tracer, const Crl& crl, datetime_t time) {
     ThrowCheckResultFailed(eCrlIsNotYetValid);
   }
   const std::optional<datetime_t> next_update = GetNextUpdateTimeFromCrl(tracer, crl);
-  if (next_update && *next_update < time) {
+  if (next_update && IsOutdated(*next_update, time)) {
     Line(tracer, kTraceError) << "Crl exired: current time " << TimeText{time} << " valid till "
                               << TimeText{*next_update};
     ThrowCheckResultFailed(eCrlHasExpired);

@@ -8,8 +8,12 @@
 
 namespace network_services::certificate_revocation_checker {
 
-// By how much an authority's clock may be ahead of the check's.
+// By how much an authority's clock may be ahead of the check's, and its next answer late.
 inline constexpr std::int64_t kToleranceSeconds = 300;
+
+inline bool IsOutdated(datetime_t end, datetime_t time) {
+  return time.ticks > end.ticks + kToleranceSeconds * datetime::kSecond;
+}
 
 // Owns nothing.
 struct Verification {

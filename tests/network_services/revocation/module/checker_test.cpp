@@ -368,15 +368,20 @@ TEST_P(RevocationChecker, RefusesARevokedServerToAllWhoComeWhileTheNewsIsFetched
   }
 }
 
-// The next one is there when the former ends, or a moment later.
-TEST_P(RevocationChecker, AsksForTheNextAnswerAsSoonAsTheFormerHasEnded) {
+TEST_P(RevocationChecker, AsksForTheNextAnswerFromTheEndOfTheFormerOn) {
   const TestCertificate by_list = Issue({}, {"/crl"}), by_ocsp = Issue({"/o"});
   const auto publish = [&](std::chrono::seconds from) {
     Reply("/crl", CrlReply(MakeCrl(issuer_, {.this_update = from, .next_update = from + 1min})));
     Reply("/o",
           OcspReply(MakeOcspAnswer(by_ocsp, {.this_update = from, .next_update = from + 1min})));
   };
-  for (const std::chrono::seconds minute : {0min, 1min, 2min}) {
+  for (const std::chrono::seconds minute : {0min, 1min, 2min, 7min}) {
+    // Nobody is refused while it is late.
+    for (std::chrono::seconds late = 3min + 1s; late < minute; late += 2min) {
+      EXPECT_EQ(Check(by_list, {.time = late}), kGood);
+      EXPECT_EQ(Check(by_ocsp, {.time = late}), kGood);
+      EXPECT_EQ(Asked(), "/crl/o");
+    }
     publish(minute);
     for (const std::chrono::seconds second : {1s, 40s, 59s}) {
       EXPECT_EQ(Check(by_list, {.time = minute + second}), kGood);
@@ -384,13 +389,6 @@ TEST_P(RevocationChecker, AsksForTheNextAnswerAsSoonAsTheFormerHasEnded) {
     }
     EXPECT_EQ(Asked(), "/crl/o");
   }
-
-  const std::string ended = CrlReply(MakeCrl(issuer_, {.next_update = 3min}));
-  const std::string next = CrlReply(MakeCrl(issuer_, {.this_update = 3min}));
-  std::atomic<int> requests = 0;
-  ScriptedServer late(AnswerRequests([&](const auto&) { return requests++ ? next : ended; }));
-  EXPECT_EQ(Check(Issue({}, {late.Url("/crl")}), {.time = 3min + 1s}), kGood);
-  EXPECT_EQ(requests, 2);
 }
 
 TEST_P(RevocationChecker, TellsAllThatWaitForAListWhyItDidNotCome) {

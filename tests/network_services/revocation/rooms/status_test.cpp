@@ -159,9 +159,9 @@ TEST_F(RevocationStatus, TakesOnlyTheIssuersCurrentAndCompleteCrl) {
   } kCases[] = {
       {"clean", MakeCrl(issuer_, {.further_entries = 20}), kGood},
       {"listed", MakeCrl(issuer_, {.revoked = {leaf_}, .further_entries = 20}), kRevoked},
-      {"ends now", MakeCrl(issuer_, {.next_update = 0s}), kGood},
+      {"whose next one is late", MakeCrl(issuer_, {.next_update = -300s}), kGood},
       {"never ends", MakeCrl(issuer_, {.next_update = {}}), kGood},
-      {"has ended", MakeCrl(issuer_, {.next_update = -1s}), eCrlHasExpired},
+      {"has ended", MakeCrl(issuer_, {.next_update = -301s}), eCrlHasExpired},
       {"made after the check began", MakeCrl(issuer_, {.this_update = 300s}), kGood},
       {"to come", MakeCrl(issuer_, {.this_update = 301s}), eCrlIsNotYetValid},
       {"forged", MakeCrl(issuer_, {.signer = leaf_}), eUntrustedCrlSignature},
@@ -257,8 +257,8 @@ TEST_F(RevocationStatus, UsesACachedAnswerWhileItIsValidAndGenuine) {
     return helpers().TryToFindCertificateInCache(id_.get(), key_, At(time));
   };
   store(MakeOcspAnswer(leaf_), 1h);
-  EXPECT_TRUE(find(1h));
-  EXPECT_FALSE(find(1h + 1s));
+  EXPECT_TRUE(find(1h + 300s));
+  EXPECT_FALSE(find(1h + 301s));
   store(MakeOcspAnswer(leaf_), 100h);
   ASSERT_EQ(helpers().UpdateOSCPStartTime(key_, TestTime(1min), std::nullopt), sOk);
   EXPECT_TRUE(find(0s));
