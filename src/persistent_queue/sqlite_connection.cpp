@@ -60,6 +60,10 @@ void SqliteConnection::Raise(SqliteFunctionResult result, const char* failure,
 
 ScopedTransaction::ScopedTransaction(SqliteConnection& connection)
     : connection_(connection), lock_(connection) {
+  // The last one is still there when memory was too short to roll it back.
+  if (connection_.connection_->InTransaction()) {
+    connection_.Execute(connection_.rollback_, "ROLLBACK");
+  }
   connection_.Execute(connection_.begin_, "BEGIN IMMEDIATE");
 }
 

@@ -397,6 +397,17 @@ TEST_F(KeyValueStorageTest, FailsWithALibraryThatLacksAFunction) {
   sqlite_loader::sqlite3_unlock_notify.address = notify;
 }
 
+TEST_F(KeyValueStorageTest, KeepsWhatIsSetAfterARefusedAllocation) {
+  auto storage = Open();
+  ASSERT_EQ(Set(storage, "k", "1"), sOk);
+  const auto prepare = std::exchange(sqlite_loader::sqlite3_prepare_v2.address, nullptr);
+  EXPECT_EQ(storage->Add(BytesOf("new"), BytesOf("v"), nullptr), eUnspecified);
+  sqlite_loader::sqlite3_prepare_v2.address = prepare;
+  EXPECT_EQ(Set(storage, "k", "2"), sOk);
+  storage.reset();
+  EXPECT_EQ(Get(Open(), "k"), "2");
+}
+
 // No file keeps such a mode; only a library that is built with another default tells one.
 TEST_F(KeyValueStorageTest, RefusesAnUnknownJournalMode) {
   Open();

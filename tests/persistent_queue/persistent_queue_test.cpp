@@ -218,6 +218,17 @@ TEST_F(PersistentQueueTest, GivesNoIdAgain) {
   }
 }
 
+TEST_F(PersistentQueueTest, GoesOnAfterATransactionThatCouldNotBeRolledBack) {
+  ASSERT_EQ(Start(), sOk);
+  EXPECT_EQ(Push(Producer(), "one"), sOk);
+  const auto producer = Producer();
+  const auto prepare = std::exchange(sqlite_loader::sqlite3_prepare_v2.address, nullptr);
+  EXPECT_EQ(Push(producer, "lost"), eUnspecified);
+  sqlite_loader::sqlite3_prepare_v2.address = prepare;
+  EXPECT_EQ(Push(producer, "two"), sOk);
+  EXPECT_EQ(Sql(file_, "select group_concat(data) from app_q;"), "one,two");
+}
+
 TEST_F(PersistentQueueTest, TakesOnlyNamesThatAreSafeAsTables) {
   const struct {
     const char* prefix;
