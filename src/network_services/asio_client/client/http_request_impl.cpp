@@ -136,10 +136,7 @@ Task<HttpResponse> HttpRequestImpl::Start() {
   auto& pending = client_->connections.requests();
   pending.Add(self);
   ScopeGuard withdraw([&] { pending.Remove(self); });
-  RunOn(*client_->io, [self]() -> Step<> {
-    const std::exception_ptr failure = co_await CatchFailure(self->Run());
-    co_await self->Complete(failure);
-  });
+  Work();
   withdraw.Dismiss();
   return response_.GetTask();
 }
@@ -290,12 +287,21 @@ void HttpRequestImpl::Report(result_t result, std::exception_ptr failure) {
   sender->SendHttpErrorInfoStat(MakeErrorInfo(result, failure));
 }
 
-Step<> HttpRequestImpl::Complete(std::exception_ptr failure) {
+// It tells the end of the request, so it has all its memory before that begins.
+Task<> HttpRequestImpl::Work() {
+  const auto self = shared_from_this();
   const ScopeGuard finish([this] {
     client_->connections.requests().Remove(shared_from_this());
     Trace(tracer_, kTraceInfo) << " all done }";
     finished_.Set();
   });
+  co_await ResumeOn(*client_->io);
+  std::exception_ptr failure;
+  try {
+    co_await Run();
+  } catch (...) {
+    failure = std::current_exception();
+  }
   const result_t result = ToResult(failure);
   connection_.limit().Pause();
   if (timings_.IsRunning(RequestPhase::kTransfer)) timings_.OnStop(RequestPhase::kTransfer);
@@ -309,7 +315,13 @@ Step<> HttpRequestImpl::Complete(std::exception_ptr failure) {
       connection_.OnSuccess(transport_->GetStatusCode());
     }
   });
-  co_await StopTransport();
+  while (transport_) {
+    try {
+      co_await StopTransport();
+    } catch (const std::bad_alloc&) {
+    }
+    if (transport_) co_await ResumeOn(*client_->io);  // others may free some memory
+  }
   Guarded(tracer_, nullptr, [&] { connection_.Release(); });
 
   // The caller hears of the end last: its streams are then its own again, and its next request

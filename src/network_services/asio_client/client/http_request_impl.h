@@ -30,6 +30,7 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
 
  private:
   void ApplyEndpoint();
+  oxu::Task<> Work();
   oxu::Step<> Run();
   oxu::string_view_t GetRedirectLocation() const;
   oxu::Step<bool> FollowRedirect();
@@ -39,7 +40,6 @@ class HttpRequestImpl : public std::enable_shared_from_this<HttpRequestImpl> {
   oxu::result_t ToResult(std::exception_ptr failure) const;
   http::HttpErrorInfo MakeErrorInfo(oxu::result_t result, std::exception_ptr failure) const;
   void Report(oxu::result_t result, std::exception_ptr failure);
-  oxu::Step<> Complete(std::exception_ptr failure);
 
   // Ends with the header of the answer read.
   oxu::Step<> Exchange();

@@ -166,8 +166,8 @@ Step<> HttpRequestImpl::FinishUpload() {
   if (!uploading_) co_return;
   if (transport_->GetStatusCode() / 100 == 2) {
     LimitStandstill(exchange_, kMostUnreadMilliseconds);
-    const Task<> upload = *std::exchange(uploading_, std::nullopt);
-    co_await upload;
+    co_await *uploading_;
+    uploading_.reset();
     standstill_.reset();
   } else {
     co_await StopUpload();
@@ -178,8 +178,8 @@ Step<> HttpRequestImpl::FinishUpload() {
 Step<> HttpRequestImpl::StopUpload() {
   if (!uploading_) co_return;
   exchange_.RequestStop();
-  const Task<> upload = *std::exchange(uploading_, std::nullopt);
-  co_await upload;
+  co_await *uploading_;
+  uploading_.reset();
 }
 
 Step<bool> HttpRequestImpl::NeedsAnotherAttempt() {
@@ -226,15 +226,14 @@ Step<> HttpRequestImpl::IgnoreResponseBody() {
   co_await FinishUpload();
 }
 
-// Raises nothing.
+// Raises only std::bad_alloc, and can be called again then.
 Step<> HttpRequestImpl::StopTransport() {
   if (!transport_) co_return;
   co_await StopUpload();
   if (timings_.IsRunning(http::RequestPhase::kTransfer)) {
     timings_.OnStop(http::RequestPhase::kTransfer);
   }
-  const std::exception_ptr failure = co_await CatchFailure(transport_->StopTransport());
-  if (failure) Trace(tracer_, kTraceError) << failure;
+  Guarded(tracer_, nullptr, [this] { transport_->StopTransport(); });
   transport_.reset();
 }
 

@@ -138,7 +138,7 @@ class BoostBeastHttpTransport : public Implements<IHttpTransport> {
     if (!is_over) co_await ReadBody(Body::kIgnored);
   }
 
-  Step<> StopTransport() override { co_return; }
+  void StopTransport() override {}
 
   std::uint16_t GetStatusCode() const override {
     return parser_->IsHeaderDone() ? parser_->status() : 0;

@@ -85,10 +85,9 @@ class Http2Session2 : public Implements<IHttpTransport>, private IHttp2StreamCal
   }
 
   // No chunk is on its way to the output: ReadResponseHttpBody doesn't end before that has.
-  Step<> StopTransport() override {
+  void StopTransport() override {
     Trace(tracer_, kTraceInfo) << "StopTransport ";
     GiveStreamBack();
-    co_return;
   }
 
   std::uint16_t GetStatusCode() const override { return status_; }

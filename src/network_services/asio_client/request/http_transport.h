@@ -30,7 +30,7 @@ struct IHttpTransport : oxu::Interface<0xFC23F2E1> {
   // False: the server has answered, and takes no more of the body.
   virtual oxu::Step<bool> WriteHttpRequestBody(oxu::byte_range_t piece, bool is_last) = 0;
   // Ends the exchange wherever it stands. Nothing is written to the output afterwards.
-  virtual oxu::Step<> StopTransport() = 0;
+  virtual void StopTransport() = 0;
 
   // Of the answer whose header was read last.
   virtual std::uint16_t GetStatusCode() const = 0;

@@ -1,5 +1,7 @@
 #include "oxu/runtime/sync/cancellation.h"
 
+#include "oxu/runtime/sync/insist.h"
+
 namespace oxu {
 namespace {
 
@@ -25,7 +27,7 @@ CancellationRegistration::CancellationRegistration(CancellationToken token,
                                                    std::function<void()> function)
     : function_(std::move(function)) {
   const auto call = [](CancellationCallbackRecord* record) {
-    static_cast<CancellationRegistration*>(record)->function_();
+    Insist(static_cast<CancellationRegistration*>(record)->function_);
   };
   if (token.object() && token.object()->AddCallback(this, call)) token_ = std::move(token);
 }

@@ -53,7 +53,8 @@ class CancellationSource {
 };
 
 // Has a callback called when stop is requested, for as long as it lives. The callback runs once, on
-// the thread that requests stop, or at once on this one when that has happened; it must not raise.
+// the thread that requests stop, or at once on this one when that has happened. It must raise
+// nothing but std::bad_alloc, and that before it has done anything: it is called again then.
 // Destruction waits for a callback that runs on another thread, so what it uses stays valid; the
 // callback itself may destroy it.
 class CancellationRegistration : private CancellationCallbackRecord {

@@ -22,7 +22,10 @@ class Continuation {
       : function_(function), parameter_(parameter) {}
   Continuation(Continuation&& other) noexcept
       : function_(std::exchange(other.function_, nullptr)), parameter_(other.parameter_) {}
-  ~Continuation() { (*this)(); }
+  // Not when asio had no memory for it: then it is posted again.
+  ~Continuation() {
+    if (std::uncaught_exceptions() == 0) (*this)();
+  }
 
   void operator()() {
     if (const auto function = std::exchange(function_, nullptr)) function(parameter_);
@@ -58,9 +61,13 @@ class IoContextThreadPool::Queue final : public pplx::scheduler_interface {
   explicit Queue(boost::asio::io_context& context) : context_(&context) {}
 
   void schedule(pplx::TaskProc_t function, void* parameter) override {
-    Continuation continuation(function, parameter);  // unless posted, it runs after the lock
-    const std::lock_guard guard(mutex_);
-    if (context_) boost::asio::post(*context_, std::move(continuation));
+    {
+      const std::lock_guard guard(mutex_);
+      if (context_) {
+        return Insist([&] { boost::asio::post(*context_, Continuation(function, parameter)); });
+      }
+    }
+    function(parameter);
   }
 
   void Close() {

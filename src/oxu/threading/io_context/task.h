@@ -44,6 +44,7 @@
 #include <oxu/threading/task.h>
 
 #include "oxu/runtime/sync/cancellation.h"
+#include "oxu/runtime/sync/insist.h"
 #include "oxu/threading/io_context/io_context_provider.h"
 #include "oxu/threading/io_context/step.h"
 
@@ -68,13 +69,22 @@ class Completion {
 
   // Both answer whether this was the first outcome.
   template <class... Value>
-  bool Set(Value&&... value) const {
+  bool Set(const Value&... value) const {
     const auto state = state_;  // a continuation may destroy this copy
-    return !state->done.exchange(true) && state->event.set(std::forward<Value>(value)...);
+    if (state->done.exchange(true)) return false;
+    // An event that has no memory left to pass on its value would forget the task.
+    if constexpr (std::is_void_v<Result>) {
+      state->task._GetImpl()->_FinalizeAndRunContinuations({});
+    } else {
+      Insist([&] { state->task._GetImpl()->_FinalizeAndRunContinuations(value...); });
+    }
+    return true;
   }
-  bool Fail(std::exception_ptr error) const {
+  bool Fail(const std::exception_ptr& error) const {
     const auto state = state_;
-    return !state->done.exchange(true) && state->event.set_exception(std::move(error));
+    if (state->done.exchange(true)) return false;
+    state->Cancel([&] { state->event.set_exception(error); });
+    return true;
   }
   bool Fail(result_t code, SourcePosition at = SourcePosition::Here()) const {
     return Fail(std::make_exception_ptr(ResultCodeException(code, at)));
@@ -84,6 +94,15 @@ class Completion {
   struct State {
     explicit State(const TaskScheduler& scheduler)
         : task(event, scheduler ? pplx::task_options(scheduler) : pplx::task_options()) {}
+    ~State() {
+      if (!done) Cancel([this] { event._Cancel(); });
+    }
+
+    template <class Function>
+    void Cancel(const Function& cancel) {
+      Insist(cancel);
+      task._GetImpl()->_RunTaskContinuations();  // which that leaves out when it has no memory
+    }
 
     pplx::task_completion_event<Result> event;
     Task<Result> task;
@@ -127,11 +146,20 @@ Result GetResult(const Task<Result>& task) {
   }
 }
 
-// Calls `function(task)` when the task has ended, on the thread that ends it or at once.
+// Calls `function(task)`, which must not raise, when the task has ended: on the thread that ends it
+// or at once.
 template <class Result, class Function>
 void WhenEnded(const Task<Result>& task, Function function) {
-  task.then([function = std::move(function)](Task<Result> ended) { function(std::move(ended)); },
-            pplx::task_options(pplx::get_ambient_scheduler()));
+  // The library copies a continuation before it calls it. That takes no memory when it is as small
+  // as a pointer and answers something.
+  auto kept = std::make_unique<Function>(std::move(function));
+  task.then(
+      [function = kept.get()](Task<Result> ended) noexcept {
+        (*std::unique_ptr<Function>(function))(std::move(ended));
+        return true;
+      },
+      pplx::task_options(pplx::get_ambient_scheduler()));
+  kept.release();
 }
 
 namespace detail {

@@ -119,7 +119,7 @@ class ExchangeFixture : public testing::Test {
     }
     exchange.reusable = transport->CanReuseConnection();
     exchange.untouched = transport->IsUntouched();
-    co_await transport->StopTransport();
+    transport->StopTransport();
   }
 
   const oxu::CryptoSslModuleRef tls_;
