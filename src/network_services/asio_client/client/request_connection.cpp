@@ -73,6 +73,7 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
 
 Step<> RequestConnection::Begin() {
   vain_attempts_ = 0;
+  may_use_http2_ = client_.settings.httpVersion == http::kHttp2 && target_.is_https();
   limit_.Start(request_.connectTimeout);
   co_await proxies_.Load();
 }
@@ -84,9 +85,7 @@ Step<> RequestConnection::Open(bool keep) {
   if (http2_ && !http2_->TakesRequests()) http2_ = {};
   const bool kept = connection_ || http2_;  // from the request's former leg
   if (!kept) joined_ = false;
-  if (!kept && client_.settings.httpVersion == http::kHttp2 && target_.is_https()) {
-    joined_ = co_await JoinHttp2Session();
-  }
+  if (!kept && may_use_http2_) joined_ = co_await JoinHttp2Session();
   for (bool open = http2_ && http2_->connection(); !open;) open = co_await Attempt();
   sent_.on_idle_connection = joined_ && !kept;
 }
@@ -183,6 +182,7 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
   if (!sent_.MayBeSentAgain() || ++vain_attempts_ == kMostVainAttempts) return false;
   pause_ = Deadline((vain_attempts_ - 1) * kPause);
   if (transport.IsHttp2()) {
+    may_use_http2_ = !http2_->WantsHttp1();
     http2_ = {};
     return true;
   }

@@ -107,6 +107,7 @@ class RequestConnection {
   oxu::Deadline pause_{0};                 // before the next attempt
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   bool keep_alive_ = false;                // once the request is through with it
+  bool may_use_http2_ = false;
   Http2Lease http2_;
   oxu::string_t http2_identity_;  // under which others look for that session
   bool joined_ = false;           // either of them, which another request has made

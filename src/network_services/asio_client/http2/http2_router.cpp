@@ -272,6 +272,7 @@ void Http2Router::OnStreamClosed(Http2Stream& stream, std::uint32_t error_code) 
   stream.closed = true;
   // So nghttp2 also closes what is later than the last stream that a GOAWAY names.
   if (error_code == NGHTTP2_REFUSED_STREAM) stream.untouched = true;
+  if (error_code == NGHTTP2_HTTP_1_1_REQUIRED) stream.untouched = wants_http1_ = true;
   stream.callbacks->OnStreamClosed(error_code);
   // A whole answer counts, whatever the server says of the rest of the request.
   if (!stream.end_received) {
@@ -328,8 +329,8 @@ void Http2Router::StartWriteTask() {
   } else if (!session_->WantsToWrite()) {
     Trace(tracer_, kTraceDebug) << "Write task is not started: nghttp2_session_want_write = 0";
   } else {
-    writing_ = true;
     write_task_ = WriteAllPendingData();
+    writing_ = true;
   }
 }
 

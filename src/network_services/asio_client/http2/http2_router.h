@@ -53,6 +53,8 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
   // eNotInitialized until then, eNotSupported, sOk while it works, or why it has stopped.
   oxu::result_t status() const { return status_; }
   bool TakesRequests() const;
+  // Whether the server wants a request over HTTP/1.1, like one that it ties to the connection.
+  bool WantsHttp1() const { return wants_http1_; }
   // The requests that it has are the last.
   void Retire() { retired_ = true; }
   std::uint32_t GetMostStreams() const;
@@ -124,6 +126,7 @@ class Http2Router : public std::enable_shared_from_this<Http2Router> {
 
   oxu::result_t status_ = oxu::eNotInitialized;
   bool retired_ = false;
+  bool wants_http1_ = false;
   std::shared_ptr<TcpSocket> connection_;
   std::map<std::int32_t, std::shared_ptr<Http2Stream>> streams_;
 

@@ -198,6 +198,20 @@ TEST_F(TlsTest, SendsAPostAgainOnlyWhenAnIdleHttp2SessionEndsBeforeItIsRead) {
   }
 }
 
+TEST_F(TlsTest, GoesOverToHttp1WhereTheServerWantsThat) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  ScriptedServer server(tls, [](Peer& peer) {
+    if (peer.number() == 1) return Always(HttpAnswer(200))(peer);
+    SpeakHttp2([](Peer& peer, const std::string& stream) {
+      return peer.Send(std::string("\0\0\4\3\0", 5) + stream + std::string("\0\0\0\r", 4));
+    })(peer);
+  });
+  EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).status, 200);
+  EXPECT_EQ(server.connections(), 2u);
+}
+
 TEST_F(TlsTest, SendsWhatNoHttp2SessionTakesOnlyOnce) {
   settings_.httpVersion = http::kHttp2;
   ScriptedServer::Tls tls = Tls();
