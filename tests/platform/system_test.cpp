@@ -112,6 +112,10 @@ TEST(OwnLock, AForkedProcessLetsGoOfTheFileAndLeavesItsOwnAlone) {
   EXPECT_EQ(status, 0);
   File other;
   EXPECT_EQ(open_alone(&other), kSharingViolation);
+  const File copy(dup(number));  // as a child has it that has only just begun
+  lock.reset();
+  (void)file.Close();
+  EXPECT_EQ(open_alone(&other), kNoError);
 }
 
 TEST(ControlGroup, LimitsTheMemoryOfThoseBelowIt) {

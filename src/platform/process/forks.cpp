@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -94,6 +95,11 @@ OwnLock MakeOwnLock(File* file) {
   while (!own_locks.compare_exchange_weak(place->next, place)) {
   }
   return OwnLock(place);
+}
+
+// A child that has only just begun may still have a copy.
+void OwnLockPlace::End::operator()(OwnLockPlace* place) const {
+  flock(place->file.exchange(nullptr)->descriptor(), LOCK_UN);
 }
 
 LibraryUse::LibraryUse(LibraryLock lock)

@@ -29,7 +29,7 @@ ThreadFacts& ThisThread();
 // a closed one. Ends before the File is closed or moved.
 struct OwnLockPlace {
   struct End {
-    void operator()(OwnLockPlace* place) const { place->file = nullptr; }
+    void operator()(OwnLockPlace* place) const;
   };
 
   std::atomic<File*> file;
