@@ -141,7 +141,7 @@ struct HttpAuthorizationView {
 struct HttpRequestParamsBase {
   oxu::range_t<const HttpHeaderView*> headers;  // a vector, or {first, last}
   std::uint32_t connectTimeout = 0;             // milliseconds; 0: the default
-  std::uint32_t requestTimeout = 0;             // without any data; on libcurl some seconds more
+  std::uint32_t requestTimeout = 0;             // without any data; on libcurl a second more at most
   std::uint32_t maxRedirectsCount = 0;          // with 0, a redirect is the answer
   TextRange acceptEncoding;                     // empty: the client's
   HttpAuthorizationView authorization;
