@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "network_services/curl_client/engine/curl_url.h"
 #include "network_services/http/headers.h"
 #include "network_services/http/masked_trace.h"
 #include "network_services/http/request_trace.h"
@@ -20,14 +21,9 @@ bool RefuseScheme(ITracer* tracer, std::string_view scheme, std::string_view url
   return false;
 }
 
-// The path of a UNIX socket, which follows ":[" in the authority, is no part of a URL's syntax.
-std::string_view SchemeOf(std::string_view url) {
-  const std::size_t socket = url.find(":[");
-  const std::size_t authority = url.find("://");
-  if (authority < socket && socket < url.find_first_of("/?#", authority + 3)) {
-    url = url.substr(0, socket);
-  }
-  return network::ParseUrl(string_view_t(url)).scheme;
+std::string SchemeOf(std::string url) {
+  TakeUnixSocketPath(url);  // which is no part of a URL's syntax
+  return std::string(network::ParseUrl(string_view_t(url)).scheme);
 }
 
 template <class Record>
@@ -44,13 +40,13 @@ secure_string_t ToSecure(TextRange secret) { return secure_string_t(secret.data(
 }  // namespace
 
 bool CheckUrlScheme(ITracer* tracer, string_view_t url) {
-  const std::string_view scheme = SchemeOf(url);
+  const std::string scheme = SchemeOf(std::string(url));
   return scheme == "http" || scheme == "https" || RefuseScheme(tracer, scheme, url);
 }
 
 bool CheckUrlScheme(ITracer* tracer, wstring_view_t url) {
   const string_t narrow = text::ToUtf8(url);
-  const std::string_view scheme = SchemeOf(ToView(narrow));
+  const std::string scheme = SchemeOf(std::string(narrow));
   return oxu::text::EqualsIgnoreCaseAscii(scheme, "http") ||
          oxu::text::EqualsIgnoreCaseAscii(scheme, "https") ||
          RefuseScheme(tracer, scheme, ToView(narrow));

@@ -17,8 +17,8 @@ CurlRequestHandles::CurlRequestHandles() : easy_(curl_easy_init()) {
   if (!easy_) oxu::ThrowCheckFailed();
 }
 
-void CurlRequestHandles::SetBlob(CURLoption option, std::string_view bytes, unsigned flags) {
-  curl_blob blob{const_cast<char*>(bytes.data()), bytes.size(), flags};
+void CurlRequestHandles::SetBlob(CURLoption option, std::string_view bytes) {
+  curl_blob blob{const_cast<char*>(bytes.data()), bytes.size(), CURL_BLOB_COPY};
   Set(option, &blob);
 }
 

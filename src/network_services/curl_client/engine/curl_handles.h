@@ -64,8 +64,8 @@ class CurlRequestHandles {
   void Set(CURLoption option, T value) {
     if (const CURLcode code = TrySet(option, value); code != CURLE_OK) ThrowRefused(option, code);
   }
-  // libcurl copies the bytes, or else they must outlive the handle.
-  void SetBlob(CURLoption option, std::string_view bytes, unsigned flags = CURL_BLOB_COPY);
+  // libcurl copies the bytes.
+  void SetBlob(CURLoption option, std::string_view bytes);
 
   // 0 and empty when libcurl doesn't know.
   long GetNumber(CURLINFO info) const;
