@@ -14,16 +14,16 @@ struct stack_st_X509;
 namespace network_services::certificate_revocation_checker {
 
 // One of the two is called, once, on any thread: maybe before the request's start has returned. It
-// may release the client. An object that also has IExtendedRequestInfoCallback is told before from
-// whom the news was downloaded, if it was.
+// may release the client; it must not wait for a request. An object that also has
+// IExtendedRequestInfoCallback is told before from whom the news was downloaded, if it was.
 struct IRevocationRequestCallback : oxu::Interface<oxu::IObject::Id> {
   virtual void OnRevokationRequestCompleted(CertificateStatus status) = 0;
   virtual void OnRevokationRequestFailed(oxu::result_t result) = 0;
 };
 
 // An interface of the clients on libcurl. Its requests share with the checkers what they find out,
-// by the cache. The certificates in `store` and `checked` are trusted; the last one checked is the
-// issuer. All objects stay the caller's, who keeps them until he is told the outcome.
+// by the cache. The certificates in `store` and `checked` are trusted; the issuer must be one of
+// them, and is the last one checked. No argument needs to outlive the call.
 //
 // The first two answer sOk with a request, or sFalse when they have reported without one. After a
 // failure nothing was started and nothing is reported.

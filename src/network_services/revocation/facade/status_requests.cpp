@@ -2,6 +2,7 @@
 
 #include "network_services/revocation/facade/download.h"
 #include "network_services/revocation/facade/facade_core.h"
+#include "network_services/tls/certificates/parse.h"
 #include "oxu/threading/io_context/io_context_thread_pool.h"
 
 namespace network_services::certificate_revocation_checker {
@@ -28,15 +29,8 @@ class Outcome : public Implements<IRevocationCheckCallback> {
   const ObjectPtr<IRevocationRequestCallback> callback_;
 };
 
-// `make_query` is used before this returns.
-template <class MakeQuery>
-Task<Answer> Ask(Asker asker, ObjectPtr<ITracer> tracer, const MakeQuery& make_query) {
-  Answer answer;
-  std::shared_ptr<StatusQuery> query;
-  answer.result = Guarded(tracer, kTag, [&] {
-    query = make_query(CertRevokeHelpers(asker.locator, tracer.get(), asker.cache));
-  });
-  if (Failed(answer.result)) co_return answer;
+// Keeps the asker until the query has its answer.
+Task<Answer> Ask(Asker asker, std::shared_ptr<StatusQuery> query) {
   const Task<Answer> asking = asker.Ask(std::move(query));
   co_return co_await asking;
 }
@@ -52,14 +46,25 @@ Task<Known> TellConnection(Task<Answer> asking, ObjectPtr<IRevocationRequestCall
   co_return answer.known;
 }
 
-// A refresh may outlast the request, and what its caller lends it.
+// Of copies: a refresh may outlast the request, and what its caller lends it.
 Subject MakeSubject(X509* certificate, X509* issuer, X509_STORE* store, STACK_OF(X509) * checked,
                     datetime_t time) {
   std::vector<X509*> certificates = CertificatesOf({store, checked, time});
-  certificates.insert(certificates.end(), {issuer, certificate});
   std::erase(certificates, nullptr);
-  const auto chain = std::make_shared<const CheckedChain>(certificates);
-  return {chain, chain->size() - 1, time};
+  if (issuer) {
+    // It comes into the chain, whose certificates may all sign answers.
+    const auto is_issuer = [&](const X509* trusted) { return X509_cmp(trusted, issuer) == 0; };
+    if (std::ranges::none_of(certificates, is_issuer)) {
+      ThrowCheckResultFailed(eUntrustedOscpSignature);
+    }
+    certificates.push_back(issuer);
+  }
+  certificates.push_back(certificate);
+  std::vector<oxu::bytes_t> encoded;
+  for (const X509* one : certificates) encoded.push_back(EncodeCertificate(one));
+  const std::vector<oxu::byte_range_t> chain(encoded.begin(), encoded.end());
+  return {std::make_shared<CheckedChain>(nullptr, chain, 0, CheckedChain::FirstUrls::kIgnore),
+          chain.size() - 1, time};
 }
 
 }  // namespace
@@ -116,6 +121,14 @@ result_t StatusRequests::Request(ICertRevokeCache* cache, const RevocationReques
     ObjectPtr<IStatusDownloader> client;
     ThrowIfFailed(oxu::QueryInterface(this, client));
     const ObjectPtr<ITracer> tracer = GetInterfaceOrThrow<ITracer>(locator());
+    std::shared_ptr<StatusQuery> query;
+    const result_t result = Guarded(tracer, kTag, [&] {
+      query = make_query(CertRevokeHelpers(locator(), tracer.get(), cache));
+    });
+    if (Failed(result)) {
+      callback->OnRevokationRequestFailed(result);
+      return sFalse;
+    }
     {
       const std::lock_guard lock(mutex_);
       if (!io_) io_ = CreateIoContextThreadPool(locator(), u"certrev");
@@ -134,7 +147,7 @@ result_t StatusRequests::Request(ICertRevokeCache* cache, const RevocationReques
         .caller = stop.GetToken()};
     ObjectPtr operation = Object<RevocationCheckOperation>::New(
         nullptr, RevocationCheckOperation::Marks{}, Object<Outcome>::New(callback).get(), stop);
-    const Task<Answer> answer = UntilStopped(Ask(asker, tracer, make_query), stop.GetToken());
+    const Task<Answer> answer = UntilStopped(Ask(asker, query), stop.GetToken());
     RevocationCheckOperation::Deliver(operation, TellConnection(answer, ObjectPtr(callback)), {});
     if (operation->WaitFor(0) == sOk) return sFalse;
     *request = operation.relinquish();

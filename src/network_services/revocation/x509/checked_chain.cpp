@@ -18,26 +18,20 @@ string_view_t HostOf(string_view_t url) {
 
 }  // namespace
 
-CheckedChain::CheckedChain() {
-  if (!store_) ThrowCheckFailed();
+CheckedChain::CheckedChain(ITracer* tracer, DerChain chain, CheckPolicy policy,
+                           FirstUrls first_urls) {
+  const ErrorScope errors;
+  if (chain.empty() || !store_) ThrowCheckFailed();
   // The chain may begin with an intermediate that the client trusts.
   X509_STORE_set_flags(store(), X509_V_FLAG_PARTIAL_CHAIN);
-}
-
-CheckedChain::CheckedChain(const std::vector<X509*>& certificates) : CheckedChain() {
-  const ErrorScope errors;
-  for (X509* certificate : certificates) Add(openssl::Share(certificate));
-}
-
-CheckedChain::CheckedChain(ITracer* tracer, DerChain chain, CheckPolicy policy,
-                           FirstUrls first_urls)
-    : CheckedChain() {
-  const ErrorScope errors;
-  if (chain.empty()) ThrowCheckFailed();
 
   for (const oxu::byte_range_t bytes : chain) {
     const std::size_t index = entries_.size();
-    Entry& entry = Add(Decode(bytes));
+    openssl::X509StackPtr above(sk_X509_new_null());
+    for (const Entry& checked : entries_) {
+      if (sk_X509_push(above.get(), checked.certificate.get()) <= 0) throw std::bad_alloc();
+    }
+    Entry& entry = entries_.emplace_back(Entry{Decode(bytes), {}, {}, std::move(above)});
     X509* const certificate = entry.certificate.get();
     Trace(tracer, kTraceInfo) << " Cert # " << index << " " << TraceCertSubjectIssuer{certificate}
                               << TraceCertificatePem{certificate};
@@ -59,19 +53,11 @@ CheckedChain::CheckedChain(ITracer* tracer, DerChain chain, CheckPolicy policy,
     }
     Trace(tracer, kTraceInfo) << " Cert # " << index << " oscpUrls " << entry.ocsp_urls;
     Trace(tracer, kTraceInfo) << " Cert # " << index << " crlUrls " << entry.crl_urls;
-  }
-}
 
-CheckedChain::Entry& CheckedChain::Add(std::shared_ptr<X509> certificate) {
-  openssl::X509StackPtr above(sk_X509_new_null());
-  for (const Entry& checked : entries_) {
-    if (sk_X509_push(above.get(), checked.certificate.get()) <= 0) throw std::bad_alloc();
+    if (X509_STORE_add_cert(store(), certificate) != 1) {
+      ThrowCheckFailedWithMessage("Failed adding cert to store " + SubjectAndIssuer(certificate));
+    }
   }
-  if (X509_STORE_add_cert(store(), certificate.get()) != 1) {
-    ThrowCheckFailedWithMessage("Failed adding cert to store " +
-                                SubjectAndIssuer(certificate.get()));
-  }
-  return entries_.emplace_back(Entry{std::move(certificate), {}, {}, std::move(above)});
 }
 
 std::shared_ptr<X509> CheckedChain::Decode(oxu::byte_range_t bytes) {

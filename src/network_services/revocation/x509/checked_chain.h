@@ -19,8 +19,6 @@ class CheckedChain {
   // Each certificate has the URLs that the policy allows. Raises CheckFailedException for an empty
   // chain, and for an entry that is no certificate.
   CheckedChain(ITracer* tracer, DerChain chain, CheckPolicy policy, FirstUrls first_urls);
-  // Without URLs. None of the certificates may be null.
-  explicit CheckedChain(const std::vector<X509*>& certificates);
 
   std::size_t size() const { return entries_.size(); }
   X509* certificate(std::size_t index) const { return entries_[index].certificate.get(); }
@@ -46,10 +44,7 @@ class CheckedChain {
     openssl::X509StackPtr above;
   };
 
-  CheckedChain();
-
   std::shared_ptr<X509> Decode(oxu::byte_range_t bytes);
-  Entry& Add(std::shared_ptr<X509> certificate);
 
   const std::shared_ptr<Memo> memo_ = Memo::Get();
   std::vector<Entry> entries_;

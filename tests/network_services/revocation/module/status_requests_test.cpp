@@ -188,15 +188,26 @@ TEST_F(StatusRequests, EndAtOnceWhenCancelledWhileTheDownloadGoesOn) {
 
 TEST_F(StatusRequests, StartNothingThatNobodyCouldHearOf) {
   const Lent lent(Issue({}));
-  const auto outcome = MakeObject<RequestOutcome>();
   ObjectPtr<IAsyncRequest> request;
   EXPECT_EQ(Start(kOcsp, server_.Url("/o"), lent, nullptr, request.Ref()), eInvalidArgument);
-  EXPECT_EQ(MakeClient()->TryToRequestCertStatusUsingOcspAsync(
-                cache().get(), {}, {}, server_.Url("/o"), lent.certificate, nullptr, lent.store,
-                lent.checked, TestTime(), outcome.get(), request.Ref()),
-            sFalse);
-  EXPECT_EQ(outcome->Wait(), eNotSupported) << "it has no issuer";
   EXPECT_EQ(Asked(), "");
+}
+
+TEST_F(StatusRequests, NeedAnIssuerWhomTheCallerTrusts) {
+  const TestCertificate stranger = TestCertificate::Root().IssueCa("Stranger");
+  const TestCertificate leaf = stranger.Issue({});
+  Reply("/o", OcspReply(MakeOcspAnswer(leaf)));
+  const Lent lent(Issue({}));
+  for (const auto& [issuer, result] :
+       {std::pair<X509*, result_t>{nullptr, eNotSupported},
+        std::pair<X509*, result_t>{stranger.x509(), eUntrustedOscpSignature}}) {
+    const auto outcome = MakeObject<RequestOutcome>();
+    ObjectPtr<IAsyncRequest> request;
+    MakeClient()->TryToRequestCertStatusUsingOcspAsync(
+        cache().get(), {}, {}, server_.Url("/o"), leaf.x509(), issuer, lent.store, lent.checked,
+        TestTime(), outcome.get(), request.Ref());
+    EXPECT_EQ(outcome->Wait(), result);
+  }
 }
 
 }  // namespace
