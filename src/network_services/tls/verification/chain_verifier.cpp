@@ -150,9 +150,7 @@ void ChainVerifier::NoteError(const Step& step, int error) {
   openssl_error_ = true;
   results_[step.depth].flags |= VerifyErrorToFlags(error);
   results_[step.depth].errors.push_back(error);
-  const oxu::result_t code = ReportedCode(error);
-  if (code != eInvalidPeerCertificate) validity_error_ = code;
-  Report(code, step);
+  Report(ReportedCode(error), step);
 }
 
 bool ChainVerifier::CheckHostName(const Step& step) {

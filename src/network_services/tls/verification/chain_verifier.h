@@ -56,9 +56,6 @@ class ChainVerifier {
     return oxu::Failed(last_error_) ? last_error_ : eInvalidPeerCertificate;
   }
 
-  // The same of the latest eServerCertificateIsNotYetValid or eServerCertificateHasExpired.
-  oxu::result_t validity_error() const { return refused_ ? validity_error_ : oxu::sOk; }
-
   // The handler accepted a chain in which it was shown a fault of OpenSSL's: revocation is then not
   // checked. What the trust service has made good is no fault any more.
   bool handler_vouched() const { return handler_vouched_; }
@@ -101,7 +98,6 @@ class ChainVerifier {
   bool handler_vouched_ = false;
   bool refused_ = false;
   oxu::result_t last_error_ = oxu::sOk;
-  oxu::result_t validity_error_ = oxu::sOk;
   oxu::vector_t<CertificateErrorInfo> reports_;
   std::string trust_flags_;
   std::vector<std::shared_ptr<X509>> accepted_;
