@@ -110,10 +110,7 @@ class SecurityContext {
   // Whether a step has succeeded.
   bool is_begun() const { return handle_ != nullptr; }
 
-  // Whether the exchange has succeeded as a whole; what follows needs that.
-  bool is_established() const { return established_; }
-
-  // Whether messages can be sealed, and the client has a name.
+  // Whether the exchange has succeeded, messages can be sealed, and the client has a name.
   bool is_protected() const;
 
   // Encrypts `data` in place. The token travels with it.
