@@ -151,7 +151,7 @@ void SqliteKeyValueStorage::Init(const wstring_t& path, bool persistent_wal) {
   db_.Execute(kCreateTable);
   db_.Execute(kCreateIndex);
   db_.Execute(kQueries[kCommit]);
-  // Not when it is due: without memory for it the transaction would go on, and end with the storage.
+  // Before it is due: without memory for it the transaction would go on, and end with the storage.
   statements_[kRollback] = db_.Prepare(kQueries[kRollback]);
   if (persistent_wal) {
     int on = 1;
