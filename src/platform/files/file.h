@@ -36,13 +36,8 @@ enum Disposition : std::uint32_t {
   kTruncateExisting = 5,
 };
 
-// Those that have no meaning here (archive, hidden, system, no buffering) are accepted and ignored.
 enum OpenOption : std::uint32_t {
   kOptionReadOnly = 1u << 0,  // a file that this call creates can't be opened for writing later
-  kOptionArchive = 1u << 1,
-  kOptionHidden = 1u << 2,
-  kOptionSystem = 1u << 3,
-  kOptionNoBuffering = 1u << 16,
   kOptionRandomAccess = 1u << 17,
   kOptionSequentialScan = 1u << 18,
   kOptionBackupSemantics = 1u << 19,  // folders may be opened too

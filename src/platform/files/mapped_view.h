@@ -14,8 +14,6 @@ namespace oxu::platform {
 
 class MappedView {
  public:
-  static constexpr std::uint64_t kGranularity = 0x10000;
-
   MappedView() = default;
   MappedView(MappedView&& other) noexcept { *this = std::move(other); }
   MappedView& operator=(MappedView&& other) noexcept {
@@ -26,10 +24,10 @@ class MappedView {
   }
   ~MappedView() { Unmap(); }
 
-  // Maps the bytes from `begin`, a multiple of the granularity, to `end` of a file that is open for
-  // reading and writing, in place of what was mapped before. The file becomes `end` bytes long, and
-  // the space is taken at once: a full disk is an error here and no signal later. After a failure
-  // the former view and the length of the file are as they were.
+  // Maps the bytes from `begin`, a multiple of 64 KiB, to `end` of a file that is open for reading
+  // and writing, in place of what was mapped before. The file becomes `end` bytes long, and the
+  // space is taken at once: a full disk is an error here and no signal later. After a failure the
+  // former view and the length of the file are as they were.
   Error Map(const File& file, std::uint64_t begin, std::uint64_t end);
   void Unmap();
 
