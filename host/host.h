@@ -9,10 +9,11 @@
 // before their Host ends. All operations may be called on any thread.
 //
 // The process may fork. The child has no threads of the module's, so it can use neither its copy of
-// the Host nor the objects that came from it, only a Host of its own. Even that can wait for good
-// when another thread of the parent was just calling the system's libraries, such as the resolver:
-// what they had locked stays locked. A child had better leave with _exit: the copy's end waits for
-// nothing and leaves the folder to the parent, but that of other objects may wait for good.
+// the Host nor the objects that came from it, only a Host of its own. Even that can crash or wait for
+// good when another thread of the parent was just loading a library, as parts of the module do when
+// they are first used, or calling one of the system's, such as the resolver: what was begun there
+// stays half done. A child had better leave with _exit: the copy's end waits for nothing and leaves
+// the folder to the parent, but that of other objects may wait for good.
 #pragma once
 
 #include <unistd.h>

@@ -36,17 +36,20 @@ void OnFault(int signal, siginfo_t* info, void* context) {
   }
 }
 
-bool Handle(int signal) {
+// No static that is made here: it would stay half made in a process that is forked meanwhile, for
+// which the system lets this call wait.
+void Handle(int signal) {
+  static constinit std::atomic<bool> is_handled[NSIG]{};
+  if (is_handled[signal].exchange(true)) return;
   struct sigaction action {};
   action.sa_sigaction = OnFault;
   action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-  return sigaction(signal, &action, &FormerAction(signal)) == 0;
+  sigaction(signal, &action, &FormerAction(signal));
 }
 
 }  // namespace
 
-void HandleBusErrors() { [[maybe_unused]] static const bool handled = Handle(SIGBUS); }
-
-void HandleSegmentationFaults() { [[maybe_unused]] static const bool handled = Handle(SIGSEGV); }
+void HandleBusErrors() { Handle(SIGBUS); }
+void HandleSegmentationFaults() { Handle(SIGSEGV); }
 
 }  // namespace oxu::platform
