@@ -4,6 +4,7 @@
 
 #include "network_services/curl_client/request_arguments.h"
 #include "network_services/curl_client/request_callback.h"
+#include "network_services/curl_client/transfer/revocation_check.h"
 #include "network_services/http/result_codes.h"
 
 namespace network_services::http_client {
@@ -45,6 +46,16 @@ TEST(Credentials, PutTheDomainBeforeTheUser) {
   EXPECT_EQ(ntlm.userName, "HOME\\me");
   EXPECT_STREQ(ntlm.password.c_str(), "pä");
   EXPECT_TRUE(ToCredentials(HttpNegotiateAuthorization{{}, u"", u"", u"pw"}).password.empty());
+}
+
+TEST(RevocationCheck, TellsTheTransferAlsoWhenMemoryIsShort) {
+  int calls = 0;
+  const auto check = MakeObject<AsyncRevocationProxyCallback>(RequestLog(nullptr, nullptr), [&] {
+    if (++calls < 3) throw std::bad_alloc();
+  });
+  check->CertificateChecked(certificate_revocation_checker::CertificateStatus::kGood);
+  EXPECT_EQ(check->verdict(), sOk);
+  EXPECT_EQ(calls, 3);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "network_services/http/result_codes.h"
 #include "oxu/runtime/trace/boundary.h"
+#include "platform/threads/thread.h"
 
 namespace network_services::http_client {
 
@@ -79,7 +80,10 @@ result_t AsyncRevocationProxyCallback::Answer(result_t verdict) {
     answered.swap(answered_);
     operation.swap(operation_);
   }
-  return Guarded(log_.tracer(), kTag, answered);
+  // The transfer waits for this, also while there is no memory.
+  const auto tell = [&] { answered(); };
+  while (Guarded(log_.tracer(), kTag, tell) == eOutOfMemory) platform::SleepFor(1);
+  return sOk;
 }
 
 }  // namespace network_services::http_client

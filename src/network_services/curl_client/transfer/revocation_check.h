@@ -12,6 +12,7 @@
 #include "network_services/http/request_trace.h"
 #include "network_services/revocation/contract/known.h"
 #include "network_services/tls/verification_context.h"
+#include "platform/threads/waitable.h"
 
 namespace network_services::http_client {
 
