@@ -209,7 +209,7 @@ std::size_t Transfer::WriteHeader(std::string_view line) {
   if (sent_) sent_->partly_unread = false;  // who answers hasn't ended the connection unread
   if ((header_bytes_ += line.size()) > kMostHeaderBytes) {
     log_(kTraceError) << " WriteHeader: too many headers";
-    abort_ = Abort::kTooManyHeaders;
+    end_reason_ = CURLE_RECV_ERROR;
     return 0;
   }
   const std::size_t count = ParseHeaderBlock(line, outcome_.response.HeaderFields);
@@ -300,7 +300,7 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   if (kept && IsSpoilt()) {
     log_(oxu::kTraceWarning) << " the kept connection has ended, or brought what nobody asked for";
     sent_->untouched = true;
-    End(Abort::kLostConnection);
+    End(CURLE_GOT_NOTHING);
     return CURL_PREREQFUNC_ABORT;
   }
   // After the first step of a log-on libcurl rewinds a body only if some of it was sent: what it
@@ -317,7 +317,7 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
 // has worked on by then. With a body that is for the controller to decide.
 bool Transfer::IsRepeatedByLibcurl() {
   if (!sent_ || header_bytes_ > 0 || !request_.SendsBody()) return false;
-  abort_ = Abort::kLostConnection;
+  end_reason_ = CURLE_GOT_NOTHING;
   return true;
 }
 
@@ -338,8 +338,8 @@ bool Transfer::IsSpoilt() const {
 }
 
 // By itself libcurl would keep a connection of HTTP/2.
-void Transfer::End(Abort reason) {
-  abort_ = reason;
+void Transfer::End(CURLcode reason) {
+  end_reason_ = reason;
   handles_.TrySet(CURLOPT_FORBID_REUSE, true);
 }
 
@@ -356,7 +356,7 @@ bool Transfer::OnProgress(const HttpProgressInfo& progress) {
     latest_movement_ = now;
   }
   if (now - latest_movement_ < request_.StandstillLimit()) return true;
-  End(Abort::kStandstill);
+  End(CURLE_OPERATION_TIMEDOUT);
   return false;
 }
 
@@ -391,7 +391,7 @@ void Transfer::SubRequestCompleted(int code) noexcept {
 }
 
 void Transfer::CollectOutcome(int code) {
-  if (abort_ == Abort::kLostConnection) code = CURLE_GOT_NOTHING;
+  if (end_reason_ != CURLE_OK) code = end_reason_;
   outcome_.code = code;
   outcome_.result = Judge(code);
   if (tls_) outcome_.result = tls_->Finish(outcome_.result);
@@ -434,15 +434,6 @@ void Transfer::CollectOutcome(int code) {
 }
 
 result_t Transfer::Judge(int code) const {
-  switch (abort_) {
-    case Abort::kNone:
-    case Abort::kLostConnection:
-      break;
-    case Abort::kStandstill:
-      return oxu::eTimeout;
-    case Abort::kTooManyHeaders:
-      return eUnexpectedNetworkError;
-  }
   if (code == CURLE_OK && !head_ended_) return eUnexpectedNetworkError;
   if (code != CURLE_OK && oxu::Failed(callback_failure_)) return callback_failure_;
   // It has asked for credentials and closed, with the body unread.

@@ -65,9 +65,6 @@ class Transfer final : public IProcessorRequest,
   void OnTlsHandshakeDone() override;
   std::function<void()> MakeResumer() override;
 
-  // Why we have ended the transfer ourselves.
-  enum class Abort { kNone, kLostConnection, kStandstill, kTooManyHeaders };
-
   void SetCallbacks();
   template <class Answer, class Member>
   static Answer Call(void* transfer, Answer on_exception, Member member) noexcept;
@@ -86,7 +83,7 @@ class Transfer final : public IProcessorRequest,
   int OnPrerequestCallback(const char* remote, const char* local, int remote_port, int local_port);
   bool UsesHttp2() const;
   bool IsSpoilt() const;
-  void End(Abort reason);
+  void End(CURLcode reason);
   void Report(ConnectionEvent event, const char* name) const;
   void CollectOutcome(int code);
   oxu::result_t Judge(int code) const;
@@ -106,7 +103,7 @@ class Transfer final : public IProcessorRequest,
   std::size_t header_bytes_ = 0;  // of the present answer, with the informational ones before it
   bool head_ended_ = false;
   std::vector<std::unique_ptr<ContentDecoder>> decoders_;  // in the order of the codings
-  Abort abort_ = Abort::kNone;
+  CURLcode end_reason_ = CURLE_OK;  // of a transfer that we have ended ourselves
   oxu::result_t callback_failure_ = oxu::sOk;
   std::uint64_t moved_bytes_ = 0;  // in both directions, as of `latest_movement_`
   SentRequest::Clock::time_point latest_movement_;
