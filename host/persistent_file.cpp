@@ -43,6 +43,17 @@ void SetAside(const Host& host, const char* reason) {
 constexpr result_t kUnreadable[] = {eInvalidArgument, eNotMatched,   eInvalidType,
                                     eOutOfRange,      eFileNotFound, ePathNotFound};
 
+// All that there is, to tell whether it has changed.
+std::u16string TextOf(const NodeCopy& node) {
+  std::u16string text(node.name.begin(), node.name.end());
+  for (const auto& [name, value] : node.values) {
+    text.append(name.begin(), name.end()) += u'=';
+    text.append(std::u16string_view(*value.get_if<wstring_t>())) += u'\0';
+  }
+  for (const NodeCopy& each : node.nodes) text += TextOf(each);
+  return text += u'\0';
+}
+
 enum Part { kDelivery, kIds, kSettings };
 
 // What the file says of a schedule; nothing when there is none.
@@ -106,24 +117,30 @@ class PersistentFile : public PersistentStorage {
         factory_(std::move(factory)),
         path_(std::move(path)),
         own_(ReadSchedules(root_.get())),
-        written_(own_) {}
-  // Or the XML storage would write what it has, without what others have changed.
-  ~PersistentFile() { (void)Flush(); }
+        saved_(own_),
+        written_(own_),
+        text_(TextOf(CopyNode(root_.get()))) {}
+  // The XML storage would write changes by itself, without what others have changed.
+  ~PersistentFile() { (void)Save(false); }
 
-  result_t Flush() override try {
+  result_t Flush() override { return Save(true); }
+
+ private:
+  result_t Save(bool always) try {
     const std::lock_guard guard(mutex_);
+    if (!always && TextOf(CopyNode(root_.get())) == text_) return sOk;
     const SavingLock lock(path_.native() + ".lock");
     // The scheduler writes all that it knows, or nothing.
     const Schedules present = ReadSchedules(root_.get());
-    Schedules own = present == written_ ? own_ : present;
+    if (present != written_) own_ = present;
     const wstring_t path(WidePath(path_));
     ObjectPtr<IStorage> file;
     const bool is_there = Succeeded(factory_->CreateFromFile(&path, true, file.Ref()));
     Schedules all = is_there ? ReadSchedules(file.get()) : written_;
-    Schedules known = own;
-    known.insert(own_.begin(), own_.end());
+    Schedules known = own_;
+    known.insert(saved_.begin(), saved_.end());
     for (const auto& [ids, unused] : known) {
-      const Schedule &before = own_[ids], &now = own[ids];
+      const Schedule &before = saved_[ids], &now = own_[ids];
       Schedule& there = all[ids];
       // A delivery brings nothing back that another process has set anew or removed.
       const std::u16string& settings = before.parts[kSettings];
@@ -138,8 +155,11 @@ class PersistentFile : public PersistentStorage {
       AddCopy(schedules, root_.get());
     }
     written_ = std::move(all);  // also on a full disk, or the others' would pass for own ones
+    std::u16string text = TextOf(CopyNode(root_.get()));
     const result_t result = root_->Flush();
-    if (Succeeded(result)) own_ = std::move(own);
+    if (Failed(result)) return result;
+    saved_ = own_;
+    text_ = std::move(text);
     return result;
   } catch (const exception& error) {
     return error.GetResultCode();
@@ -147,12 +167,13 @@ class PersistentFile : public PersistentStorage {
     return eOutOfMemory;
   }
 
- private:
   const ObjectPtr<IXmlStorageFactory> factory_;
   const std::filesystem::path path_;
   std::mutex mutex_;
-  Schedules own_;      // what this process knows
-  Schedules written_;  // with those of the others
+  Schedules own_;        // what this process knows
+  Schedules saved_;      // what it knew when it last saved
+  Schedules written_;    // what it knows, with those of the others
+  std::u16string text_;  // of all that it last saved
 };
 
 }  // namespace

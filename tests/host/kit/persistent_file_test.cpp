@@ -1,5 +1,7 @@
 #include <oxu/host/persistent_file.h>
 
+#include <sys/resource.h>
+
 #include <map>
 
 #include <gtest/gtest.h>
@@ -138,6 +140,28 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     EXPECT_EQ(storage->Flush(), sOk);
   }
   EXPECT_EQ(periods(), (Periods{{1, 104}}));
+  {
+    const Host reader(options);
+    reader.Get<IScheduler>();
+    const Host writer(options);
+    ObjectPtr<IStorage> own;
+    EXPECT_EQ(writer.Get<IPersistentStorage>()->AddNode("own", own.Ref()), sOk);
+  }
+  {
+    const Host host(options);
+    const auto storage = host.Get<IPersistentStorage>();
+    ObjectPtr<IStorage> own;
+    EXPECT_EQ(storage->GetNode("own", own.Ref()), sOk);
+    rlimit limit;
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &limit), 0);
+    for (const rlim_t size : {rlim_t{0}, limit.rlim_cur}) {  // the disk is full, and then no more
+      const rlimit now{size, limit.rlim_max};
+      ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &now), 0);
+      storage->RemoveNode("schedules");
+      EXPECT_EQ(Succeeded(storage->Flush()), size != 0);
+    }
+  }
+  EXPECT_EQ(periods(), Periods());
 }
 
 }  // namespace
