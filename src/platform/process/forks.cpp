@@ -99,6 +99,7 @@ OwnLock MakeOwnLock(File* file) {
 
 // A child that has only just begun may still have a copy.
 void OwnLockPlace::End::operator()(OwnLockPlace* place) const {
+  KnowProcess();  // which must not end its parent's
   flock(place->file.exchange(nullptr)->descriptor(), LOCK_UN);
 }
 

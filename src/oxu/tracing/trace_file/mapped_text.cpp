@@ -22,6 +22,7 @@ constexpr std::uint64_t RoundUp(std::uint64_t offset, std::uint64_t unit) {
 }  // namespace
 
 result_t MappedText::Open(filesystem::File file) {
+  lock_.reset();  // a forked process still has that of its parent's file
   file_ = std::move(file);
   lock_ = platform::MakeOwnLock(&file_.system());
   std::uint64_t size = 0;

@@ -406,6 +406,22 @@ TEST_F(RotatingFileChannelTest, ProcessesShareAFolder) {
   }
 }
 
+// Its copy of the channel begins a file of its own, which is as closed to others as its parent's.
+TEST_F(RotatingFileChannelTest, AForkedChildKeepsOthersOutOfItsFile) {
+  Write("parent");
+  ChildProcess process([&](auto report) {
+    Write("child");
+    int files = 0;
+    for (const auto& each : std::filesystem::directory_iterator(folder_.path() / "logs")) {
+      filesystem::File file;
+      files += OpenTraceFile(each.path().u16string(), false, platform::kShareDelete,
+                             platform::kOpenExisting, &file) == eSharingViolation;
+    }
+    report(files);
+  });
+  EXPECT_EQ(process.result(), 2);
+}
+
 TEST_F(RotatingFileChannelTest, FileInUseIsNotDeleted) {
   settings_.maximum_files = 1;
   settings_.maximum_file_size = 1;
