@@ -21,6 +21,8 @@ SqliteConnection::SqliteConnection(ObjectPtr<ITracer> tracer, wstring_view_t pat
   if (connection_->opened() != SQLITE_OK) {
     throw SqliteException("Failed to open DB", connection_->opened().result, "");
   }
+  // Before it is due: without memory for it the transaction would go on, and keep others out.
+  rollback_ = Prepare("ROLLBACK", "Failed to prepare non returning statement");
 }
 
 Statement SqliteConnection::Prepare(std::string_view text, const char* failure, SourcePosition at) {
@@ -60,10 +62,6 @@ void SqliteConnection::Raise(SqliteFunctionResult result, const char* failure,
 
 ScopedTransaction::ScopedTransaction(SqliteConnection& connection)
     : connection_(connection), lock_(connection) {
-  // The last one is still there when memory was too short to roll it back.
-  if (connection_.connection_->InTransaction()) {
-    connection_.Execute(connection_.rollback_, "ROLLBACK");
-  }
   connection_.Execute(connection_.begin_, "BEGIN IMMEDIATE");
 }
 

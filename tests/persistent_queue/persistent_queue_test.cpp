@@ -225,6 +225,7 @@ TEST_F(PersistentQueueTest, GoesOnAfterATransactionThatCouldNotBeRolledBack) {
   const auto prepare = std::exchange(sqlite_loader::sqlite3_prepare_v2.address, nullptr);
   EXPECT_EQ(Push(producer, "lost"), eUnspecified);
   sqlite_loader::sqlite3_prepare_v2.address = prepare;
+  EXPECT_EQ(Sql(file_, "begin immediate; commit;"), "");  // nobody waits for it
   EXPECT_EQ(Push(producer, "two"), sOk);
   EXPECT_EQ(Sql(file_, "select group_concat(data) from app_q;"), "one,two");
 }
