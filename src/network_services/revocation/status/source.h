@@ -9,8 +9,9 @@
 //
 // One refresh of a source runs at a time, for all checks of the process. It goes on when those who
 // waited for it have gone, and its news is taken. Only failures, and answers that have not ended,
-// hold the next one back. No TLS session lasts longer than the answers behind it are fresh, and
-// whoever resumes one asks like anybody else: the news may have come another way.
+// hold the next one back; whoever is late with his is asked once a minute. No TLS session lasts
+// longer than the answers behind it are fresh, and whoever resumes one asks like anybody else: the
+// news may have come another way.
 #pragma once
 
 #include <functional>

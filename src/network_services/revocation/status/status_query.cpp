@@ -6,6 +6,12 @@
 namespace network_services::certificate_revocation_checker {
 namespace {
 
+// From when on the next answer may be asked for. Whoever has given this one after its end is late.
+datetime_t EndOf(const StatusInfo& info) {
+  if (info.creationTime <= info.validTill) return info.validTill;
+  return {info.creationTime.ticks + 60 * datetime::kSecond};
+}
+
 bool IsHttpUrl(std::string_view url) {
   const std::string_view scheme = url.substr(0, url.find("://"));
   return scheme != url &&
@@ -57,7 +63,7 @@ bool StatusQuery::MayRequest() const {
     return helpers_.cache().IsItPossibleToMakeOCSPRequestTo(last, key(), time()) == sOk;
   };
   const bool has_ended =
-      !known_ || (known_->status == CertificateStatus::kGood && time() > known_->info.validTill);
+      !known_ || (known_->status == CertificateStatus::kGood && time() > EndOf(known_->info));
   const bool may = has_passed(FailureOf(way_)) && (has_ended || has_passed(way_));
   Line(tracer(), kTraceDebug) << "isItPossibleToMakeRequestTo " << url_ << " : "
                               << (may ? "yes" : "no");

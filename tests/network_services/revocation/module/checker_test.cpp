@@ -378,8 +378,10 @@ TEST_P(RevocationChecker, AsksForTheNextAnswerFromTheEndOfTheFormerOn) {
   for (const std::chrono::seconds minute : {0min, 1min, 2min, 7min}) {
     // Nobody is refused while it is late.
     for (std::chrono::seconds late = 3min + 1s; late < minute; late += 2min) {
-      EXPECT_EQ(Check(by_list, {.time = late}), kGood);
-      EXPECT_EQ(Check(by_ocsp, {.time = late}), kGood);
+      for (const std::chrono::seconds second : {0s, 1s, 59s}) {
+        EXPECT_EQ(Check(by_list, {.time = late + second}), kGood);
+        EXPECT_EQ(Check(by_ocsp, {.time = late + second}), kGood);
+      }
       EXPECT_EQ(Asked(), "/crl/o");
     }
     publish(minute);
