@@ -137,15 +137,15 @@ class PersistentFile : public PersistentStorage {
     ObjectPtr<IStorage> file;
     const bool is_there = Succeeded(factory_->CreateFromFile(&path, true, file.Ref()));
     Schedules all = is_there ? ReadSchedules(file.get()) : written_;
-    Schedules known = own_;
-    known.insert(saved_.begin(), saved_.end());
-    for (const auto& [ids, unused] : known) {
+    Schedules either = own_;
+    either.insert(saved_.begin(), saved_.end());
+    for (const auto& [ids, unused] : either) {
       const Schedule &before = saved_[ids], &now = own_[ids];
       Schedule& there = all[ids];
-      // A delivery brings nothing back that another process has set anew or removed.
-      const std::u16string& settings = before.parts[kSettings];
-      const bool is_set = now.parts[kSettings] != settings;
-      if (now != before && (is_set || there.parts[kSettings] == settings)) there = now;
+      // A delivery, which may be the last, leaves what another process has set anew or removed.
+      const std::u16string &known = before.parts[kSettings], &wanted = now.parts[kSettings];
+      const bool is_set = !wanted.empty() && wanted != known;
+      if (now != before && (is_set || there.parts[kSettings] == known)) there = now;
     }
     std::erase_if(all, [](const auto& each) { return each.second == Schedule(); });
     if (all != present) {

@@ -122,7 +122,7 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     set(first, 1, 103);
     EXPECT_EQ(first.Get<IScheduler>()->RemoveSchedule(kReceiver, 3), sOk);
   }
-  EXPECT_EQ(periods(), (Periods{{1, 103}}));
+  EXPECT_EQ(periods(), (Periods{{1, 103}, {3, 302}}));
   {
     const Host first(options);
     const auto storage = first.Get<IPersistentStorage>();
@@ -139,7 +139,7 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     }
     EXPECT_EQ(storage->Flush(), sOk);
   }
-  EXPECT_EQ(periods(), (Periods{{1, 104}}));
+  EXPECT_EQ(periods(), (Periods{{1, 104}, {3, 302}}));
   {
     const Host reader(options);
     reader.Get<IScheduler>();
