@@ -43,17 +43,6 @@ void SetAside(const Host& host, const char* reason) {
 constexpr result_t kUnreadable[] = {eInvalidArgument, eNotMatched,   eInvalidType,
                                     eOutOfRange,      eFileNotFound, ePathNotFound};
 
-// All that there is, to tell whether it has changed.
-std::u16string TextOf(const NodeCopy& node) {
-  std::u16string text(node.name.begin(), node.name.end());
-  for (const auto& [name, value] : node.values) {
-    text.append(name.begin(), name.end()) += u'=';
-    text.append(std::u16string_view(*value.get_if<wstring_t>())) += u'\0';
-  }
-  for (const NodeCopy& each : node.nodes) text += TextOf(each);
-  return text += u'\0';
-}
-
 enum Part { kDelivery, kIds, kSettings };
 
 // What the file says of a schedule; nothing when there is none.
@@ -118,17 +107,16 @@ class PersistentFile : public PersistentStorage {
         path_(std::move(path)),
         own_(ReadSchedules(root_.get())),
         saved_(own_),
-        written_(own_),
-        text_(TextOf(CopyNode(root_.get()))) {}
-  // The XML storage would write changes by itself, without what others have changed.
-  ~PersistentFile() { (void)Save(false); }
+        written_(own_) {}
+  // The XML storage would write its changes by itself, but without those of others.
+  ~PersistentFile() {
+    ObjectPtr<IXmlStorageChanges> changes;
+    oxu::QueryInterface(root_.get(), changes);
+    if (changes && changes->HasChanged() == sOk) Flush();
+  }
 
-  result_t Flush() override { return Save(true); }
-
- private:
-  result_t Save(bool always) try {
+  result_t Flush() override try {
     const std::lock_guard guard(mutex_);
-    if (!always && TextOf(CopyNode(root_.get())) == text_) return sOk;
     const SavingLock lock(path_.native() + ".lock");
     // The scheduler writes all that it knows, or nothing.
     const Schedules present = ReadSchedules(root_.get());
@@ -155,11 +143,8 @@ class PersistentFile : public PersistentStorage {
       AddCopy(schedules, root_.get());
     }
     written_ = std::move(all);  // also on a full disk, or the others' would pass for own ones
-    std::u16string text = TextOf(CopyNode(root_.get()));
     const result_t result = root_->Flush();
-    if (Failed(result)) return result;
-    saved_ = own_;
-    text_ = std::move(text);
+    if (Succeeded(result)) saved_ = own_;
     return result;
   } catch (const exception& error) {
     return error.GetResultCode();
@@ -167,13 +152,13 @@ class PersistentFile : public PersistentStorage {
     return eOutOfMemory;
   }
 
+ private:
   const ObjectPtr<IXmlStorageFactory> factory_;
   const std::filesystem::path path_;
   std::mutex mutex_;
-  Schedules own_;        // what this process knows
-  Schedules saved_;      // what it knew when it last saved
-  Schedules written_;    // what it knows, with those of the others
-  std::u16string text_;  // of all that it last saved
+  Schedules own_;      // what this process knows
+  Schedules saved_;    // what it knew when it last saved
+  Schedules written_;  // what it knows, with those of the others
 };
 
 }  // namespace

@@ -146,7 +146,9 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     const Host writer(options);
     ObjectPtr<IStorage> own;
     EXPECT_EQ(writer.Get<IPersistentStorage>()->AddNode("own", own.Ref()), sOk);
+    set(Host(options), 1, 105);
   }
+  EXPECT_EQ(periods(), (Periods{{1, 105}, {3, 302}}));
   {
     const Host host(options);
     const auto storage = host.Get<IPersistentStorage>();

@@ -13,8 +13,8 @@
 namespace oxu {
 
 // Stands for an element. When that has been removed, nothing is found any more.
-class XmlNode
-    : public Implements<IStorage, IStorageNodeRemover, IStoragePosition, IXmlStorageOptions> {
+class XmlNode : public Implements<IStorage, IStorageNodeRemover, IStoragePosition,
+                                  IXmlStorageOptions, IXmlStorageChanges> {
  public:
   explicit XmlNode(std::shared_ptr<XmlDocument> document);  // the root
   XmlNode(XmlNode* parent, std::uint32_t index);
@@ -49,6 +49,9 @@ class XmlNode
   // IXmlStorageOptions
   result_t GetOptions(std::uint32_t* options) override;
   result_t SetOptions(std::uint32_t options) override;
+
+  // IXmlStorageChanges
+  result_t HasChanged() override;
 
  private:
   template <class Operation>
