@@ -61,13 +61,13 @@ class IoContextThreadPool::Queue final : public pplx::scheduler_interface {
   explicit Queue(boost::asio::io_context& context) : context_(&context) {}
 
   void schedule(pplx::TaskProc_t function, void* parameter) override {
-    {
+    bool is_open = false;
+    Insist([&] {
       const std::lock_guard guard(mutex_);
-      if (context_) {
-        return Insist([&] { boost::asio::post(*context_, Continuation(function, parameter)); });
-      }
-    }
-    function(parameter);
+      is_open = context_;
+      if (is_open) boost::asio::post(*context_, Continuation(function, parameter));
+    });
+    if (!is_open) function(parameter);
   }
 
   void Close() {
@@ -76,7 +76,7 @@ class IoContextThreadPool::Queue final : public pplx::scheduler_interface {
   }
 
  private:
-  std::recursive_mutex mutex_;
+  std::mutex mutex_;
   boost::asio::io_context* context_;
 };
 
