@@ -188,10 +188,13 @@ class TaskAwaiter {
   // The library's is_done() reads without a lock what another thread may be writing.
   bool await_ready() const noexcept { return false; }
   bool await_suspend(std::coroutine_handle<> coroutine) {
-    WhenEnded(task_, [this, coroutine, home = CurrentIoScheduler()](const Task<Result>&) {
-      if (!Arrive()) return;
-      if (home) return home->schedule(Resume, coroutine.address());
-      coroutine.resume();
+    // Who goes on takes the task for ended, and what it uses for his own again.
+    Insist([&] {
+      WhenEnded(task_, [this, coroutine, home = CurrentIoScheduler()](const Task<Result>&) {
+        if (!Arrive()) return;
+        if (home) return home->schedule(Resume, coroutine.address());
+        coroutine.resume();
+      });
     });
     return !Arrive();
   }

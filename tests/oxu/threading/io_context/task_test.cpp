@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/post.hpp>
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
 
@@ -14,6 +15,7 @@
 #include "oxu/threading/io_context/io_context_thread_pool.h"
 #include "oxu/threading/io_context/timeout.h"
 #include "oxu/threading/io_context/timers.h"
+#include "support/failing_memory/failing_memory.h"
 #include "support/test_services.h"
 
 namespace oxu {
@@ -94,6 +96,22 @@ TEST_F(Tasks, FailuresReachWhoeverLooksAndHarmNobodyElse) {
   RunOn(*pool_, fail);
   FailedTask<int>(eNotFound).then([](int) {});
   pplx::create_task([] { throw std::runtime_error("nobody looks"); });
+}
+
+TEST_F(Tasks, AreAwaitedToTheirEndWhicheverAllocationFails) {
+  for (int count = 0; count >= 0;) {
+    const Completion<int> awaited;
+    const Task<int> waiting = RunOn(*pool_, [&]() -> Step<int> {
+      allocations_left = count;
+      const int value = co_await awaited.GetTask();
+      co_return value;
+    });
+    boost::asio::post(pool_->GetIoContext(), [&] {
+      count = std::exchange(allocations_left, -1) < 0 ? count + 1 : -1;
+      awaited.Set(7);
+    });
+    EXPECT_EQ(GetResult(waiting), 7);
+  }
 }
 
 TEST_F(Tasks, LongLoopsNeedNoStack) {
