@@ -7,6 +7,7 @@
 #include "network_services/http/result_codes.h"
 #include "network_services/socket/boost_error.h"
 #include "network_services/socket/trace_prefix.h"
+#include "oxu/runtime/sync/insist.h"
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 
@@ -154,16 +155,18 @@ std::shared_ptr<Http2Stream> Http2Router::NewStream(const HttpHeaders& headers, 
   const auto stream = std::make_shared<Http2Stream>();
   stream->callbacks = &callbacks;
   stream->id = session_->SubmitRequest(headers, has_body);
-  streams_.emplace(stream->id, stream);
-  Trace(tracer_, kTraceInfo) << "New http2 stream [" << stream->id << "] callbacks " << &callbacks;
-
-  // The stop may come on any thread.
-  stream->cancellation.emplace(token, [router = weak_from_this(), io = io_, id = stream->id] {
-    RunOn(*io, [router, id]() -> Step<> {
-      if (const auto self = router.lock()) self->CancelStream(id, eCancelled);
-      co_return;
+  // The request goes out now, so its answer has to find a stream.
+  Insist([&] {
+    streams_.emplace(stream->id, stream);
+    // The stop may come on any thread.
+    stream->cancellation.emplace(token, [router = weak_from_this(), io = io_, id = stream->id] {
+      RunOn(*io, [router, id]() -> Step<> {
+        if (const auto self = router.lock()) self->CancelStream(id, eCancelled);
+        co_return;
+      });
     });
   });
+  Trace(tracer_, kTraceInfo) << "New http2 stream [" << stream->id << "] callbacks " << &callbacks;
   StartWriteTask();
   return stream;
 }
@@ -329,7 +332,7 @@ void Http2Router::StartWriteTask() {
   } else if (!session_->WantsToWrite()) {
     Trace(tracer_, kTraceDebug) << "Write task is not started: nghttp2_session_want_write = 0";
   } else {
-    write_task_ = WriteAllPendingData();
+    Insist([this] { write_task_ = WriteAllPendingData(); });
     writing_ = true;
   }
 }

@@ -1,12 +1,14 @@
 // A client on services that the test can look into.
 #pragma once
 
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include <gmock/gmock.h>
+#include <boost/asio/post.hpp>
 
 #include <oxu/network_services/http/http_errors.h>
 
@@ -17,6 +19,7 @@
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/threading/io_context/io_context_thread_pool.h"
 #include "support/ca/test_ca.h"
+#include "support/failing_memory/failing_memory.h"
 #include "support/kerberos/kerberos_realm.h"
 #include "support/servers/scripted_server.h"
 #include "support/test_services.h"
@@ -126,6 +129,15 @@ class ClientFixture : public testing::Test {
   }
   static std::string Redirect(const std::string& location, int status = 302) {
     return HttpAnswer(status, "moved", "Location: " + location + "\r\n");
+  }
+
+  // Has an allocation of the I/O thread fail, after that many. Gives how many were left before that
+  // one, and less than 0 when it has failed.
+  int LetFail(int after) {
+    std::promise<int> former;
+    boost::asio::post(io_->GetIoContext(),
+                      [&] { former.set_value(std::exchange(allocations_left, after)); });
+    return former.get_future().get();
   }
 
   // Which of its three messages an NTLM header carries; 0 for none.

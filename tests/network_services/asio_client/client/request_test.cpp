@@ -1,13 +1,9 @@
 // Requests straight to a server, without TLS.
 #include <atomic>
-#include <future>
 
 #include <oxu/network_services/http/http_statistics.h>
 
-#include <boost/asio/post.hpp>
-
 #include "client_fixture.h"
-#include "support/failing_memory/failing_memory.h"
 #include "support/wait_for.h"
 
 namespace network_casablanca {
@@ -119,21 +115,14 @@ TEST_F(RequestTest, EndsWhicheverAllocationFails) {
   services_.locator->Set<ITracer>(MakeObject<CollectingTracer>(0u));  // the other one allocates too
   ScriptedServer server(
       AnswerRequests([](const Seen& seen) { return HttpAnswer(200, seen.body); }));
-  // Answers the former number.
-  const auto let_fail = [&](int after) {
-    std::promise<int> former;
-    boost::asio::post(io_->GetIoContext(),
-                      [&] { former.set_value(std::exchange(allocations_left, after)); });
-    return former.get_future().get();
-  };
   int succeeded = 0;
-  for (int count = 0; let_fail(count) < 0; ++count) {
+  for (int count = 0; LetFail(count) < 0; ++count) {
     const Outcome outcome = Fetch(Put(server.Url(), "body"));
     if (Failed(outcome.result)) continue;
     ++succeeded;
     EXPECT_EQ(outcome.body, "body") << count;
   }
-  let_fail(-1);
+  LetFail(-1);
   EXPECT_GT(succeeded, 0);
 }
 

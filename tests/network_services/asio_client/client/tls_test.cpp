@@ -212,6 +212,23 @@ TEST_F(TlsTest, GoesOverToHttp1WhereTheServerWantsThat) {
   EXPECT_EQ(server.connections(), 2u);
 }
 
+TEST_F(TlsTest, GoesOnWithAnHttp2SessionWhicheverAllocationFails) {
+  // The tracer of the fixture allocates too, and hears of the end of a scheduler.
+  services_.locator->Set<ITracer>(MakeObject<CollectingTracer>(0u));
+  const auto scheduler = io_->GetScheduler();
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  ScriptedServer server(tls, SpeakHttp2(SendOk));
+  EXPECT_EQ(Fetch(server.Url()).status, 200);
+  for (int count = 0; LetFail(count) < 0; ++count) {
+    const Outcome outcome = Fetch(server.Url());
+    EXPECT_TRUE(Failed(outcome.result) || outcome.status == 200) << count;
+  }
+  LetFail(-1);
+  EXPECT_EQ(Fetch(server.Url()).status, 200);
+}
+
 TEST_F(TlsTest, SendsWhatNoHttp2SessionTakesOnlyOnce) {
   settings_.httpVersion = http::kHttp2;
   ScriptedServer::Tls tls = Tls();
