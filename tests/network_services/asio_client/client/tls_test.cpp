@@ -221,12 +221,13 @@ TEST_F(TlsTest, GoesOnWithAnHttp2SessionWhicheverAllocationFails) {
   tls.alpn = "h2";
   ScriptedServer server(tls, SpeakHttp2(SendOk));
   EXPECT_EQ(Fetch(server.Url()).status, 200);
-  for (int count = 0; LetFail(count) < 0; ++count) {
+  for (int count = 0, left = -1; left < 0; ++count) {
+    LetFail(count);
     const Outcome outcome = Fetch(server.Url());
+    left = LetFail(-1);
     EXPECT_TRUE(Failed(outcome.result) || outcome.status == 200) << count;
+    EXPECT_EQ(Fetch(server.Url()).status, 200) << count;
   }
-  LetFail(-1);
-  EXPECT_EQ(Fetch(server.Url()).status, 200);
 }
 
 TEST_F(TlsTest, SendsWhatNoHttp2SessionTakesOnlyOnce) {
