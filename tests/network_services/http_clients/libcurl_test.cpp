@@ -749,6 +749,15 @@ TEST_F(Libcurl, PestersNoServerThatRefusesOverHttp2) {
   EXPECT_LE(server.connections(), 6u);
 }
 
+TEST_F(Libcurl, AsksOnlyOnceWhereAnswersNeverBegin) {
+  ScriptedServer server([](ScriptedServer::Connection& peer) {
+    if (!peer.ReadRequest()) return;
+    while (peer.Send(HttpAnswer(103, "", "Link: " + std::string(9000, 'a') + "\r\n"))) continue;
+  });
+  EXPECT_THAT(Send(MakeClient(), server.Url()), EndsWith(eUnexpectedNetworkError));
+  EXPECT_EQ(server.connections(), 1u);
+}
+
 // On another it would have to begin anew.
 TEST_F(Libcurl, EndsALogOnOnItsConnectionThoughAnotherRequestToThePeerTimesOut) {
   std::latch timed_out(1);

@@ -209,7 +209,7 @@ std::size_t Transfer::WriteHeader(std::string_view line) {
   if (sent_) sent_->partly_unread = false;  // who answers hasn't ended the connection unread
   if ((header_bytes_ += line.size()) > kMostHeaderBytes) {
     log_(kTraceError) << " WriteHeader: too many headers";
-    end_reason_ = CURLE_RECV_ERROR;
+    callback_failure_ = eUnexpectedNetworkError;
     return 0;
   }
   const std::size_t count = ParseHeaderBlock(line, outcome_.response.HeaderFields);
