@@ -107,12 +107,20 @@ class PersistentFile : public PersistentStorage {
         path_(std::move(path)),
         own_(ReadSchedules(root_.get())),
         saved_(own_),
-        written_(own_) {}
+        written_(own_) {
+    // The scheduler would add it, and the end of a process that changes nothing else would write
+    // away what others have stored in a new file.
+    ObjectPtr<IStorage> schedules;
+    if (Failed(root_->GetNode(kSchedules, schedules.Ref())) &&
+        Succeeded(root_->AddNode(kSchedules, schedules.Ref()))) {
+      Flush();
+    }
+  }
   // The XML storage would write its changes by itself, but without those of others.
   ~PersistentFile() {
-    ObjectPtr<IXmlStorageChanges> changes;
+    ObjectPtr<IXmlStorageChanges> changes;  // an older module has none
     oxu::QueryInterface(root_.get(), changes);
-    if (changes && changes->HasChanged() == sOk) Flush();
+    if (!changes || changes->HasChanged() == sOk) Flush();
   }
 
   result_t Flush() override try {
@@ -135,7 +143,9 @@ class PersistentFile : public PersistentStorage {
       const bool is_set = !wanted.empty() && wanted != known;
       if (now != before && (is_set || there.parts[kSettings] == known)) there = now;
     }
-    std::erase_if(all, [](const auto& each) { return each.second == Schedule(); });
+    const auto is_none = [](const auto& each) { return each.second == Schedule(); };
+    std::erase_if(all, is_none);
+    std::erase_if(own_, is_none);  // or those that are gone would be looked at for ever
     if (all != present) {
       NodeCopy schedules{kSchedules, {}, {}};
       for (const auto& [ids, schedule] : all) schedules.nodes.push_back(schedule.entry);

@@ -89,10 +89,13 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     return found;
   };
   using Periods = std::map<std::uint32_t, std::uint32_t>;
+  const types::variant_t one(std::uint64_t{1});
   {
     const Host first(options);  // there is no file yet
     first.Get<IScheduler>();
-    set(Host(options), 1, 100);
+    const Host second(options);
+    set(second, 1, 100);
+    EXPECT_EQ(second.Get<IPersistentStorage>()->SetValue("value", &one, nullptr), sOk);
   }
   EXPECT_EQ(periods(), (Periods{{1, 100}}));
   {
@@ -128,7 +131,6 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     const auto storage = first.Get<IPersistentStorage>();
     set(Host(options), 1, 104);
     ObjectPtr<IStorage> node = storage;
-    const types::variant_t one(std::uint64_t{1});
     for (const char* const delivered : {"", "lastDeliveryTimeForStorage", "", "executionCount"}) {
       ObjectPtr<IStorage> below;
       ASSERT_EQ(node->GetNode(0u, below.Ref()), sOk);
@@ -154,6 +156,8 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
     const auto storage = host.Get<IPersistentStorage>();
     ObjectPtr<IStorage> own;
     EXPECT_EQ(storage->GetNode("own", own.Ref()), sOk);
+    types::variant_t value;
+    EXPECT_EQ(storage->GetValue("value", &value, nullptr), sOk);
     rlimit limit;
     ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &limit), 0);
     for (const rlim_t size : {rlim_t{0}, limit.rlim_cur}) {  // the disk is full, and then no more
