@@ -37,14 +37,17 @@ void OnFault(int signal, siginfo_t* info, void* context) {
 }
 
 // No static that is made here: it would stay half made in a process that is forked meanwhile, for
-// which the system lets this call wait.
+// which the system lets this call wait. Who comes while another thread is at it needs the handler
+// just as soon, and installs it too.
 void Handle(int signal) {
   static constinit std::atomic<bool> is_handled[NSIG]{};
-  if (is_handled[signal].exchange(true)) return;
-  struct sigaction action {};
+  if (is_handled[signal]) return;
+  struct sigaction action {}, former {};
   action.sa_sigaction = OnFault;
   action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-  sigaction(signal, &action, &FormerAction(signal));
+  sigaction(signal, &action, &former);
+  if (former.sa_sigaction != OnFault) FormerAction(signal) = former;
+  is_handled[signal] = true;
 }
 
 }  // namespace
