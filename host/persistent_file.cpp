@@ -108,20 +108,9 @@ class PersistentFile : public PersistentStorage {
         own_(ReadSchedules(root_.get())),
         saved_(own_),
         written_(own_) {
-    // The scheduler would add it, and the end of a process that changes nothing else would write
-    // away what others have stored in a new file.
-    ObjectPtr<IStorage> schedules;
-    if (Failed(root_->GetNode(kSchedules, schedules.Ref())) &&
-        Succeeded(root_->AddNode(kSchedules, schedules.Ref()))) {
-      Flush();
-    }
+    SaveChanges();  // a new file counts as one
   }
-  // The XML storage would write its changes by itself, but without those of others.
-  ~PersistentFile() {
-    ObjectPtr<IXmlStorageChanges> changes;  // an older module has none
-    oxu::QueryInterface(root_.get(), changes);
-    if (!changes || changes->HasChanged() == sOk) Flush();
-  }
+  ~PersistentFile() { SaveChanges(); }
 
   result_t Flush() override try {
     const std::lock_guard guard(mutex_);
@@ -163,6 +152,13 @@ class PersistentFile : public PersistentStorage {
   }
 
  private:
+  // The XML storage would do so by itself at the end, but without what others have changed.
+  void SaveChanges() {
+    ObjectPtr<IXmlStorageChanges> changes;  // an older module has none
+    oxu::QueryInterface(root_.get(), changes);
+    if (!changes || changes->HasChanged() == sOk) Flush();
+  }
+
   const ObjectPtr<IXmlStorageFactory> factory_;
   const std::filesystem::path path_;
   std::mutex mutex_;
@@ -189,6 +185,13 @@ ObjectPtr<IObject> OpenPersistentFile(const Host& host) {
 
 ObjectPtr<IObject> MakeScheduler(const Host& host) {
   const auto storage = host.Get<IPersistentStorage>();
+  // The scheduler would add them, and the end of a process that changes nothing else would write
+  // away what others have stored since.
+  ObjectPtr<IStorage> schedules;
+  if (Failed(storage->GetNode(kSchedules, schedules.Ref())) &&
+      Succeeded(storage->AddNode(kSchedules, schedules.Ref()))) {
+    storage->Flush();
+  }
   ObjectPtr<IScheduler> scheduler;
   result_t result = host.module().Create(host.locator(), CLSID_Scheduler, scheduler);
   // A storage of the host's own is left as it is.

@@ -91,7 +91,9 @@ TEST(PersistentFile, ProcessesKeepEachOthersSchedules) {
   using Periods = std::map<std::uint32_t, std::uint32_t>;
   const types::variant_t one(std::uint64_t{1});
   {
-    const Host first(options);  // there is no file yet
+    const Host reader(options);  // there is no file yet
+    reader.Get<IPersistentStorage>();
+    const Host first(options);
     first.Get<IScheduler>();
     const Host second(options);
     set(second, 1, 100);
