@@ -234,6 +234,11 @@ TEST_F(NetworkInfoProviderTest, TheLastWordOnANetworkStandsWhileServicesAreBusy)
   const auto while_busy_after = [&](std::initializer_list<const char*> changes) {
     services.Do("pause");
     for (const char* change : changes) network.Ip(change);
+    WaitFor([] {  // the system tells a moment later that the link is up
+      std::vector<platform::Adapter> adapters;
+      const auto is_up = [](const platform::Adapter& each) { return each.name == "t0" && each.up; };
+      return !platform::ReadAdapters(&adapters) && std::ranges::any_of(adapters, is_up);
+    });
     const std::string seen = Describe(*list);
     services.Do("resume");
     EXPECT_EQ(Describe(*list), "home only");
