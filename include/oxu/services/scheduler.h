@@ -33,6 +33,7 @@ using schedule_receiver_id_t = std::array<std::uint8_t, 16>;
 
 struct IScheduleReceiver : Interface<0x34FB3221> {
   // The schedule counts as delivered whatever this answers.
+  // time() can still tell the second before: it is a few milliseconds behind the system's clock.
   virtual result_t OnSchedule(std::uint32_t schedule_id) = 0;
 };
 

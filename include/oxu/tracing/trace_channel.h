@@ -110,6 +110,9 @@ inline constexpr iid_t kRotatingFileChannelFactory2Id = 0xE03A6C14;
 // is in the file at once, and CLSID_QueuedFileChannelFactory through a queue and a thread of its
 // own.
 //
+// Until it is closed, a file that is written as memory, as those of a series are, ends in zeros:
+// grep takes it for binary, and reads it with -a.
+//
 // An existing file is continued. Another channel that writes to it, here or in another process, is
 // an eSharingViolation. The header text, which may be null, stands at the beginning. A `shared`
 // file lies in a folder that others can write to: no link that they planted is followed, and no
