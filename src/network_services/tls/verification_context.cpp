@@ -197,17 +197,8 @@ bool TlsVerificationContext::NeedsRevocationCheck() const {
 
 std::optional<RevocationCheckInput> TlsVerificationContext::BeginRevocationCheck() {
   if (!ssl_) oxu::ThrowCheckResultFailed(oxu::eInvalidState);
-  RevocationCheckInput input{.host = host_,
-                             .chain = {},
-                             .stapled_response = {},
-                             .time = trusted_time_.value_or(oxu::datetime::Current())};
   if (SSL_session_reused(ssl_)) {
-    const std::lock_guard lock(connection_->mutex);
-    if (connection_->sessions) input.chain = connection_->sessions->proofs();
-    if (input.chain.empty()) return std::nullopt;
-    input.stapled_response = std::move(input.chain.back());
-    input.chain.pop_back();
-    return input;
+    return std::nullopt;
   }
   const oxu::byte_range_t stapled = GetStapledOcspResponse(ssl_);
   if (!stapled.empty()) Trace(tracer_, kTraceInfo) << "OCSP response received";
@@ -223,13 +214,14 @@ std::optional<RevocationCheckInput> TlsVerificationContext::BeginRevocationCheck
     oxu::ThrowCheckResultFailed(eInvalidPeerCertificate);
   }
 
+  RevocationCheckInput input{.host = host_,
+                             .chain = {},
+                             .stapled_response = {stapled.begin(), stapled.end()},
+                             .time = trusted_time_.value_or(oxu::datetime::Current())};
   // The checker asks about every certificate but the first.
   oxu::bytes_t issuer = AskVerifier(oxu::bytes_t(), &ChainVerifier::trusted_issuer);
   if (!issuer.empty()) input.chain.push_back(std::move(issuer));
   for (const auto& certificate : chain) input.chain.push_back(EncodeCertificate(certificate.get()));
-  input.stapled_response = {stapled.begin(), stapled.end()};
-  proofs_ = input.chain;
-  proofs_.push_back(input.stapled_response);
   return input;
 }
 
@@ -238,7 +230,7 @@ void TlsVerificationContext::EndRevocationCheck(std::uint8_t status, oxu::durati
   if (status != kStatusGood) oxu::ThrowCheckResultFailed(eInvalidPeerCertificate);
   if (!connection_) return;
   const std::lock_guard lock(connection_->mutex);
-  if (connection_->sessions) connection_->sessions->Confirm(fresh_for, proofs_);
+  if (connection_->sessions) connection_->sessions->Confirm(fresh_for);
 }
 
 void TlsVerificationContext::SslConnectError() {
@@ -262,7 +254,6 @@ void TlsVerificationContext::Reset() {
   endpoint_ = {};
   ssl_ = nullptr;
   trusted_time_.reset();
-  proofs_.clear();
 }
 
 void TlsVerificationContext::Bind(SSL_CTX* context) {

@@ -69,9 +69,8 @@ class TlsVerificationContext {
   // After the handshake: the settings ask for it, and the handler has not vouched for the chain.
   bool NeedsRevocationCheck() const;
 
-  // For a resumed session with what the server showed in the full handshake: it may have been
-  // revoked since. Nothing when that wasn't checked. Raises eInvalidPeerCertificate when the server
-  // owes a stapled response. The connection must be alive.
+  // Nothing for a resumed session, whose chain was checked when it was stored. Raises
+  // eInvalidPeerCertificate when the server owes a stapled response. The connection must be alive.
   std::optional<RevocationCheckInput> BeginRevocationCheck();
 
   // With the checker's status: 0 stores the session, for as long as that is fresh; 1 raises
@@ -106,7 +105,6 @@ class TlsVerificationContext {
   oxu::ip_endpoint_t endpoint_;
   SSL* ssl_ = nullptr;
   std::optional<oxu::datetime_t> trusted_time_;
-  oxu::vector_t<oxu::bytes_t> proofs_;  // the chain and the stapled response of a full handshake
 };
 
 }  // namespace network_services

@@ -530,10 +530,7 @@ TEST_F(VerificationTest, StoresASessionOnlyAfterItsRevocationCheck) {
   Client client(tracer_, policy);
   ASSERT_TRUE(client.Handshake(server));
   EXPECT_TRUE(client.IsResumed());
-  const auto check = client.tls->BeginRevocationCheck();
-  ASSERT_TRUE(check);
-  ASSERT_EQ(check->chain.size(), 3u);
-  EXPECT_EQ(oxu::byte_range_t(check->chain.back()), oxu::byte_range_t(certificate.Der()));
+  EXPECT_FALSE(client.tls->BeginRevocationCheck());
 }
 
 // Also after the machine has slept.

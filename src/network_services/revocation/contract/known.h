@@ -7,8 +7,8 @@ namespace network_services::certificate_revocation_checker {
 
 struct Known {
   CertificateStatus status = CertificateStatus::kUnknown;
-  // For how many milliseconds the answers behind it need no refresh. A TLS session may rest on them
-  // for as long; on one that is due it may not.
+  // For how many milliseconds the answers behind it need no refresh. A TLS session, whose
+  // resumption checks nothing, may rest on them for as long; on one that is due it may not.
   oxu::duration_t fresh_for = 0;
 };
 

@@ -10,8 +10,7 @@
 // One refresh of a source runs at a time, for all checks of the process. It goes on when those who
 // waited for it have gone, and its news is taken. Only failures, and answers that have not ended,
 // hold the next one back; whoever is late with his is asked once a minute. No TLS session lasts
-// longer than the answers behind it are fresh, and whoever resumes one asks like anybody else: the
-// news may have come another way.
+// longer than the answers behind it are fresh.
 #pragma once
 
 #include <functional>

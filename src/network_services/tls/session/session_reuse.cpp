@@ -36,30 +36,9 @@ oxu::TraceStream& operator<<(oxu::TraceStream& stream, SessionFacts facts) {
                 << SSL_SESSION_get_protocol_version(session);
 }
 
-constexpr oxu::duration_t kForever = std::numeric_limits<oxu::duration_t>::max();
-
 oxu::duration_t LifetimeOf(const SSL_SESSION* session) {
-  constexpr unsigned long kMostSeconds = kForever / 1000;
+  constexpr unsigned long kMostSeconds = std::numeric_limits<oxu::duration_t>::max() / 1000;
   return std::min(SSL_SESSION_get_ticket_lifetime_hint(session), kMostSeconds) * 1000;
-}
-
-void Append(oxu::bytes_t& to, oxu::byte_range_t piece) {
-  const auto size = static_cast<std::uint32_t>(piece.size());
-  const auto* const first = reinterpret_cast<const std::uint8_t*>(&size);
-  to.insert(to.end(), first, first + sizeof size);
-  to.insert(to.end(), piece.begin(), piece.end());
-}
-
-// What Append has written, as far as it is whole.
-SslSessionReuse::Proofs Split(const std::uint8_t* from, const std::uint8_t* end) {
-  SslSessionReuse::Proofs pieces;
-  for (std::uint32_t size; end - from >= std::ptrdiff_t{sizeof size}; from += size) {
-    std::memcpy(&size, from, sizeof size);
-    from += sizeof size;
-    if (end - from < std::ptrdiff_t{size}) break;
-    pieces.emplace_back(from, from + size);
-  }
-  return pieces;
 }
 
 }  // namespace
@@ -74,7 +53,7 @@ SslSessionReuse::SslSessionReuse(oxu::TracerRef tracer, ISslSessionCache* cache,
       port_(port),
       key_(host_ + "#" + std::string(policy_digest.begin(), policy_digest.end())),
       time_(time) {
-  if (!hold_back) Confirm(kForever, {});
+  if (!hold_back) fresh_until_ = oxu::datetime_t::Invalid();
 }
 
 void SslSessionReuse::SslInitFunction(SSL* connection, NewSessionCallback callback) noexcept {
@@ -94,18 +73,17 @@ void SslSessionReuse::SslInitFunction(SSL* connection, NewSessionCallback callba
     }
     Trace(tracer_, kTraceDebug) << "GetSession found session: " << stored.size();
     const oxu::openssl::ErrorScope errors;
-    const std::uint8_t* rest = stored.data();
+    const std::uint8_t* bytes = stored.data();
     const oxu::openssl::SslSessionPtr session(
-        d2i_SSL_SESSION(nullptr, &rest, static_cast<long>(stored.size())));
-    if (session) proofs_ = Split(rest, stored.data() + stored.size());
-    if (!stored.empty()) explicit_bzero(stored.data(), stored.size());
+        d2i_SSL_SESSION(nullptr, &bytes, static_cast<long>(stored.size())));
     oxu::datetime_t fresh_until;
-    if (proofs_.empty() || proofs_.back().size() != sizeof fresh_until) {
+    const bool has_end = session && stored.data() + stored.size() == bytes + sizeof fresh_until;
+    if (has_end) std::memcpy(&fresh_until, bytes, sizeof fresh_until);
+    if (!stored.empty()) explicit_bzero(stored.data(), stored.size());
+    if (!has_end) {
       Trace(tracer_, oxu::kTraceError) << "d2i_SSL_SESSION failed";
       return;
     }
-    std::memcpy(&fresh_until, proofs_.back().data(), sizeof fresh_until);
-    proofs_.pop_back();
     if (time_ >= fresh_until) {
       Trace(tracer_, kTraceInfo) << "The session rests on revocation data that is due";
       return;
@@ -120,13 +98,13 @@ void SslSessionReuse::OnNewSslSession(SSL_SESSION* session) noexcept {
     Trace(tracer_, kTraceInfo) << "OnNewSslSession";
     const int size = i2d_SSL_SESSION(session, nullptr);
     if (size < 1) return;
-    HeldSession fresh{oxu::secure_bytes_t(size), LifetimeOf(session)};
+    HeldSession fresh{oxu::secure_bytes_t(size + sizeof time_), LifetimeOf(session)};
     std::uint8_t* out = fresh.bytes.data();
     if (i2d_SSL_SESSION(session, &out) != size) return;
     Trace(tracer_, kTraceDebug) << " Store ssl session for " << host_ << ": " << port_ << ": "
                                 << size << SessionFacts{session};
     held_ = std::move(fresh);
-    if (!confirmed_) {
+    if (!fresh_until_) {
       Trace(tracer_, kTraceDebug) << " Delaying ssl session save untill revocation checks";
     } else {
       StoreHeldSession();
@@ -134,24 +112,19 @@ void SslSessionReuse::OnNewSslSession(SSL_SESSION* session) noexcept {
   });
 }
 
-void SslSessionReuse::Confirm(oxu::duration_t fresh_for, const Proofs& proofs) noexcept {
+void SslSessionReuse::Confirm(oxu::duration_t fresh_for) noexcept {
   if (fresh_for == 0) return;
-  oxu::Guarded(tracer_, "StoreSession", [&] {
-    oxu::datetime_t fresh_until{time_.ticks + fresh_for * oxu::datetime::kMillisecond};
-    if (fresh_for == kForever) fresh_until = oxu::datetime_t::Invalid();
-    oxu::bytes_t confirmed;
-    for (const oxu::bytes_t& proof : proofs) Append(confirmed, proof);
-    const auto* const first = reinterpret_cast<const std::uint8_t*>(&fresh_until);
-    Append(confirmed, {first, first + sizeof fresh_until});
-    confirmed_ = std::move(confirmed);
-    StoreHeldSession();
-  });
+  fresh_until_ = fresh_for == std::numeric_limits<oxu::duration_t>::max()
+                     ? oxu::datetime_t::Invalid()
+                     : oxu::datetime_t{time_.ticks + fresh_for * oxu::datetime::kMillisecond};
+  oxu::Guarded(tracer_, "StoreSession", [&] { StoreHeldSession(); });
 }
 
 void SslSessionReuse::StoreHeldSession() {
   if (!held_ || !cache_) return;
   HeldSession session = *std::exchange(held_, std::nullopt);
-  session.bytes.insert(session.bytes.end(), confirmed_->begin(), confirmed_->end());
+  std::memcpy(session.bytes.data() + session.bytes.size() - sizeof *fresh_until_, &*fresh_until_,
+              sizeof *fresh_until_);
   if (oxu::Succeeded(cache_->StoreSession(key_, port_, &session.lifetime, session.bytes))) {
     Trace(tracer_, kTraceInfo) << "Session was stored for " << host_ << " " << port_;
   }

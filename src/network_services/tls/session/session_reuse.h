@@ -19,8 +19,6 @@ namespace network_services {
 class SslSessionReuse {
  public:
   using NewSessionCallback = int (*)(SSL*, ssl_session_st*);
-  // What a server has proved itself with. A resumed handshake shows none of it.
-  using Proofs = oxu::vector_t<oxu::bytes_t>;
 
   // The cache may be null. A resumed handshake shows no certificate, so sessions are kept under
   // `policy_digest` (see policy_digest.h), and with `hold_back` not before Confirm. `time` is now,
@@ -36,17 +34,14 @@ class SslSessionReuse {
   // With TLS 1.3 this happens after the handshake, while the answer is read.
   void OnNewSslSession(ssl_session_st* session) noexcept;
 
-  // The revocation check of these has passed, or is not needed after all. The server staples its
-  // next answer only in a full handshake: so no session is resumed once an answer behind the check
-  // is due, which is in `fresh_for` milliseconds.
-  void Confirm(oxu::duration_t fresh_for, const Proofs& proofs) noexcept;
-
-  // Those of the session that was offered.
-  const Proofs& proofs() const { return proofs_; }
+  // The revocation check has passed, or is not needed after all. Resuming a session checks nothing:
+  // so none is resumed once an answer behind the check is due, which is in `fresh_for`
+  // milliseconds.
+  void Confirm(oxu::duration_t fresh_for) noexcept;
 
  private:
   struct HeldSession {
-    oxu::secure_bytes_t bytes;
+    oxu::secure_bytes_t bytes;  // in DER, with room for fresh_until_ behind
     oxu::duration_t lifetime;
   };
 
@@ -58,9 +53,7 @@ class SslSessionReuse {
   const std::uint16_t port_;
   const std::string key_;
   const oxu::datetime_t time_;
-  Proofs proofs_;
-  // Stands behind each stored session: what was proved, and until when. None: they are held back.
-  std::optional<oxu::bytes_t> confirmed_;
+  std::optional<oxu::datetime_t> fresh_until_;  // none while sessions are held back
   std::optional<HeldSession> held_;
 };
 

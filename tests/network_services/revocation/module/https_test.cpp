@@ -76,21 +76,6 @@ TEST_P(RevokedServer, IsRefusedByItsStaple) {
   EXPECT_EQ(Asked(), "");
 }
 
-TEST_P(RevokedServer, IsRefusedToThoseWhoResumeASessionToo) {
-  const TestCertificate leaf = Issue({"/o"});
-  const std::string good = MakeOcspAnswer(leaf, {.this_update = -2h});
-  const Nginx nginx({.certificates = leaf.ChainPem(),
-                     .key = leaf.KeyPem(),
-                     .staple = good,
-                     .directives = "location / { if ($ssl_session_reused = r) { return 202; } "
-                                   "return 200 ''; }"});
-  EXPECT_EQ(MakeClient().Get(nginx.HttpsUrl()), 200);
-  EXPECT_EQ(MakeClient().Get(nginx.HttpsUrl()), 202);
-  EXPECT_EQ(Get(leaf, MakeOcspAnswer(leaf, {.status = OcspOptions::kRevoked})),
-            eInvalidPeerCertificate);
-  EXPECT_EQ(MakeClient().Get(nginx.HttpsUrl()), eInvalidPeerCertificate);
-}
-
 TEST_P(RevokedServer, IsRefusedRightBelowARootOfTheTrustService) {
   LeaveTrustToTheHost();
   const CertificateOptions options{.crl_urls = {server_.Url("/crl")}};
