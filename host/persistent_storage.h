@@ -47,7 +47,7 @@ class PersistentStorage : public Implements<IPersistentStorage> {
   }
   result_t Flush() override { return root_->Flush(); }
 
- protected:
+ private:
   const ObjectPtr<IStorage> root_;
 };
 

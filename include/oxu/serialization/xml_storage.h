@@ -56,12 +56,6 @@ enum XmlErrorKind : std::uint32_t {
   kXmlDocumentInside = 12,
 };
 
-// Every node has it.
-struct IXmlStorageChanges : Interface<0x5B0E61D7> {
-  // sOk when the document has been changed and not saved since, else sFalse.
-  virtual result_t HasChanged() = 0;
-};
-
 struct XmlParseError {
   wstring_t description;
   std::uint32_t line = 0;  // from 1, like the column

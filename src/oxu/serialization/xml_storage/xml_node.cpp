@@ -257,10 +257,6 @@ result_t XmlNode::Flush() {
   return Run([&] { return document_->Save(); });
 }
 
-result_t XmlNode::HasChanged() {
-  return Run([&] { return document_->is_changed ? sOk : sFalse; });
-}
-
 result_t XmlNode::GetPosition(std::uint32_t* line, std::uint32_t* column) {
   return RunOnElement(ePathNotFound, [&](const XmlElement& element) {
     CheckArgument(line);

@@ -13,8 +13,8 @@
 namespace oxu {
 
 // Stands for an element. When that has been removed, nothing is found any more.
-class XmlNode : public Implements<IStorage, IStorageNodeRemover, IStoragePosition,
-                                  IXmlStorageOptions, IXmlStorageChanges> {
+class XmlNode
+    : public Implements<IStorage, IStorageNodeRemover, IStoragePosition, IXmlStorageOptions> {
  public:
   explicit XmlNode(std::shared_ptr<XmlDocument> document);  // the root
   XmlNode(XmlNode* parent, std::uint32_t index);
@@ -49,9 +49,6 @@ class XmlNode : public Implements<IStorage, IStorageNodeRemover, IStoragePositio
   // IXmlStorageOptions
   result_t GetOptions(std::uint32_t* options) override;
   result_t SetOptions(std::uint32_t options) override;
-
-  // IXmlStorageChanges
-  result_t HasChanged() override;
 
  private:
   template <class Operation>

@@ -6,9 +6,10 @@
 #include <vector>
 
 #include <oxu/runtime/tracer.h>
-#include <oxu/serialization/node_copy.h>
 #include <oxu/serialization/storage_serializer.h>
 #include <oxu/services/schedule.h>
+
+#include "oxu/services/scheduler/node_copy.h"
 
 namespace oxu::scheduler {
 

@@ -1,22 +1,9 @@
-// The contents of a storage node, for those who keep or compare it without understanding it.
-#pragma once
-
-#include <string>
-#include <utility>
-#include <vector>
+#include "oxu/services/scheduler/node_copy.h"
 
 #include <oxu/runtime/exception.h>
-#include <oxu/serialization/storage.h>
 
-namespace oxu {
-
-struct NodeCopy {
-  std::string name;
-  std::vector<std::pair<std::string, types::variant_t>> values;
-  std::vector<NodeCopy> nodes;
-};
-
-namespace detail {
+namespace oxu::scheduler {
+namespace {
 
 // What `get(buffer, size)` answers.
 template <class Get>
@@ -29,20 +16,17 @@ std::string ReadName(Get get) {
   return name;
 }
 
-}  // namespace detail
+}  // namespace
 
-// Both raise the storage's failure.
-
-// Without what is nested deeper than anybody means it to be.
-inline NodeCopy CopyNode(IStorage* node, int levels = 100) {
+NodeCopy CopyNode(IStorage* node, int levels) {
   NodeCopy copy;
-  copy.name = detail::ReadName([&](char* out, auto* size) { return node->GetName(out, size); });
+  copy.name = ReadName([&](char* buffer, auto* size) { return node->GetName(buffer, size); });
   std::uint32_t count = 0;
   ThrowIfFailed(node->GetValuesCount(&count));
   for (std::uint32_t index = 0; index < count; ++index) {
     auto& [name, value] = copy.values.emplace_back();
-    name = detail::ReadName(
-        [&](char* out, auto* size) { return node->GetValueName(index, out, size); });
+    name =
+        ReadName([&](char* buffer, auto* size) { return node->GetValueName(index, buffer, size); });
     ThrowIfFailed(node->GetValue(index, &value, nullptr));
   }
   ThrowIfFailed(node->GetNodesCount(&count));
@@ -54,7 +38,7 @@ inline NodeCopy CopyNode(IStorage* node, int levels = 100) {
   return copy;
 }
 
-inline void AddCopy(const NodeCopy& copy, IStorage* parent) {
+void AddCopy(const NodeCopy& copy, IStorage* parent) {
   ObjectPtr<IStorage> node;
   ThrowIfFailed(parent->AddNode(copy.name.c_str(), node.Ref()));
   for (const auto& [name, value] : copy.values) {
@@ -63,4 +47,4 @@ inline void AddCopy(const NodeCopy& copy, IStorage* parent) {
   for (const NodeCopy& child : copy.nodes) AddCopy(child, node.get());
 }
 
-}  // namespace oxu
+}  // namespace oxu::scheduler
