@@ -1,8 +1,5 @@
 #include <oxu/host/host.h>
 
-#include <fcntl.h>
-#include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -26,55 +23,23 @@ class HeapAllocator : public Implements<IAllocator> {
   void Free(void* block) override { std::free(block); }
 };
 
-constexpr char kTemporaryFolder[] = "oxu-data-";
-
-int OpenFolder(const std::filesystem::path& folder) {
-  return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-}
-
-// The temporary folders of this user's processes that were killed: nobody has them locked.
-void RemoveLeftFolders(const std::filesystem::path& all) {
-  std::error_code ignored;
-  for (std::filesystem::directory_iterator entry(all, ignored), end; entry != end;
-       entry.increment(ignored)) {
-    if (!entry->path().filename().native().starts_with(kTemporaryFolder)) continue;
-    const int folder = OpenFolder(entry->path());
-    struct stat status;
-    if (fstat(folder, &status) == 0 && status.st_uid == geteuid() &&
-        flock(folder, LOCK_EX | LOCK_NB) == 0) {
-      remove_all(entry->path(), ignored);
-    }
-    close(folder);
-  }
-}
-
 }  // namespace
 
-Host::DataFolder::DataFolder(const std::filesystem::path& path) {
-  if (!path.empty()) {
+Host::DataFolder::DataFolder(const std::filesystem::path& path) : temporary_(path.empty()) {
+  if (!temporary_) {
     path_ = std::filesystem::absolute(path);
     MakePrivateFolder(path_);
     CloseOldFiles(path_);
     return;
   }
-  const std::filesystem::path all = std::filesystem::temp_directory_path();
-  RemoveLeftFolders(all);
-  do {
-    close(lock_);  // of the last attempt
-    std::string name = all / (kTemporaryFolder + std::string("XXXXXX"));
-    if (!mkdtemp(name.data()) || ((lock_ = OpenFolder(name)) < 0 && errno != ENOENT)) {
-      throw std::system_error(errno, std::generic_category(), name);
-    }
-    flock(lock_, LOCK_EX);
-    path_ = name;
-  } while (!exists(path_));  // another Host has taken it for one that was left
+  std::string name = std::filesystem::temp_directory_path() / "oxu-XXXXXX";
+  if (!mkdtemp(name.data())) throw std::system_error(errno, std::generic_category(), name);
+  path_ = name;
 }
 
 Host::DataFolder::~DataFolder() {
-  if (lock_ < 0) return;
   std::error_code ignored;
-  std::filesystem::remove_all(path_, ignored);
-  close(lock_);
+  if (temporary_) std::filesystem::remove_all(path_, ignored);
 }
 
 Host::Host(const HostOptions& options)

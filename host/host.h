@@ -36,7 +36,11 @@ struct HostOptions {
   std::filesystem::path module_path = OXU_MODULE_PATH;
   // "%Data%": where databases, caches and keys outlive the process. What lies there is only as safe
   // as the folder, which keeps its rights; one that is missing is made for the process's user alone.
-  // Processes may share it. Empty: a temporary one, removed with the Host.
+  // Processes may share it, save for settings and schedules (IPersistentStorage). These are for one
+  // at a time: each process saves all that it knows, and of several the last one wins. Give each a
+  // folder, or a storage of its own (see Provide).
+  // Empty: a temporary one, removed with the Host. What a killed process leaves is the system's to
+  // clean.
   std::filesystem::path data_folder = {};
   // Both optional. The module's own tracer writes nowhere until it is given a channel.
   ObjectPtr<IAllocator> allocator = {};
@@ -94,12 +98,12 @@ class Host {
    public:
     explicit DataFolder(const std::filesystem::path& path);
     ~DataFolder();
-    void Abandon() { lock_ = -1; }  // by now the descriptor may be the forked process's own
+    void Abandon() { temporary_ = false; }
     const std::filesystem::path& path() const { return path_; }
 
    private:
+    bool temporary_;
     std::filesystem::path path_;
-    int lock_ = -1;  // of a temporary folder: tells others that a process uses it
   };
 
   void MakeRootLocator(const HostOptions& options);

@@ -6,7 +6,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <fstream>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -26,7 +25,6 @@
 
 #include "support/collecting_tracer.h"
 #include "support/counting_allocator.h"
-#include "support/processes.h"
 #include "support/temporary_folder.h"
 
 namespace oxu::host {
@@ -192,30 +190,6 @@ TEST(Host, TemporaryIoWorksWhereTheTemporaryFolderIsALink) {
     ASSERT_EQ(host.Get<ITemporaryIoFactory>()->CreateTemporaryIo(io.Ref()), sOk);
     EXPECT_EQ(io->Write("x", 1, &written), sOk);
   }
-  setenv("TMPDIR", kept.c_str(), 1);
-}
-
-TEST(Host, RemovesTheTemporaryFoldersOfKilledProcesses) {
-  const TemporaryFolder root;
-  const char* const former = getenv("TMPDIR");
-  const std::string kept = former ? former : "/tmp";
-  setenv("TMPDIR", root.path().c_str(), 1);
-  const auto count = [&] {
-    return std::distance(std::filesystem::directory_iterator(root.path()), {});
-  };
-  const auto work = [](auto answer) {
-    const Host host;
-    std::ofstream(host.data_folder() / "file") << "kept";
-    answer(sOk);
-  };
-  {
-    const ChildProcess at_work(work);
-    for (int i = 0; i < 3; ++i) ChildProcess killed(work);
-    EXPECT_EQ(count(), 2);
-    const Host host;
-    EXPECT_EQ(count(), 2);
-  }
-  EXPECT_EQ(count(), 1);
   setenv("TMPDIR", kept.c_str(), 1);
 }
 
