@@ -6,6 +6,7 @@
 #include "openssl/binding.h"
 #include "openssl/module_ref.h"
 #include "oxu/runtime/object/object.h"
+#include "platform/process/forks.h"
 
 namespace network_services::http_client {
 
@@ -50,13 +51,14 @@ class ThreadContextGenerator : public Implements<IThreadContextGenerator> {
   const ObjectPtr<ITracer> tracer_;
 };
 
-class PoolGrowth;
-constinit thread_local PoolGrowth* growth_of_this_thread = nullptr;
-
 // Knows its threads by their contexts, which are those of `contexts`, if there is one.
 class PoolGrowth : public Implements<IThreadContextGenerator> {
  public:
   explicit PoolGrowth(IThreadContextGenerator* contexts) : contexts_(contexts) {}
+
+  static PoolGrowth* OfThisThread() {
+    return static_cast<PoolGrowth*>(platform::ThisThread().growing_pool);
+  }
 
   // The pool outlives its tasks, and so all that makes it grow. A host's own pool may not.
   void SetPool(IThreadPool2* pool) {
@@ -82,12 +84,12 @@ class PoolGrowth : public Implements<IThreadContextGenerator> {
   }
 
   result_t CreateContext(void** context) override {
-    growth_of_this_thread = this;
+    platform::ThisThread().growing_pool = this;
     *context = nullptr;
     return contexts_ ? contexts_->CreateContext(context) : sOk;
   }
   result_t DestroyContext(void* context) override {
-    growth_of_this_thread = nullptr;
+    platform::ThisThread().growing_pool = nullptr;
     return contexts_ ? contexts_->DestroyContext(context) : sOk;
   }
 
@@ -129,10 +131,12 @@ ObjectPtr<IThreadPool2> CreateThreadPool(IServiceLocator* locator, std::uint32_t
 
 ScopedPoolWait::ScopedPoolWait(For awaited)
     : awaited_(awaited),
-      has_grown_(growth_of_this_thread && growth_of_this_thread->Grow(awaited)) {}
+      has_grown_(PoolGrowth::OfThisThread() && PoolGrowth::OfThisThread()->Grow(awaited)) {}
 
+// In a process that was forked meanwhile, the thread works for no pool any more.
 ScopedPoolWait::~ScopedPoolWait() {
-  if (has_grown_) growth_of_this_thread->Shrink(awaited_);
+  PoolGrowth* const growth = PoolGrowth::OfThisThread();
+  if (has_grown_ && growth) growth->Shrink(awaited_);
 }
 
 }  // namespace network_services::http_client

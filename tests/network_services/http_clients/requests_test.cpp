@@ -1,4 +1,7 @@
 // Methods, bodies, redirects, bad peers and the ends of requests, on either stack.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <thread>
 
 #include "client_fixture.h"
@@ -377,6 +380,45 @@ TEST_P(EitherStack, MayBeReleasedInsideItsOwnCallback) {
   released_elsewhere.set_value();
   EXPECT_THAT(outcome->Get(), HasStatus(200));
 }
+
+#ifndef __SANITIZE_THREAD__  // which allows no new threads in a forked process
+TEST_P(EitherStack, LeavesAProcessThatACallbackForksToItsOwnRequests) {
+  const Nginx server;
+  server.Serve("file", "content");
+  const Client client = MakeClient();
+  const int most_at_once = OnLibcurl() ? 12 : 2;
+  const pid_t parent = getpid();
+  std::atomic<int> begun = 0;
+  std::promise<int> child_end;
+  const std::shared_future<int> status = child_end.get_future().share();
+  const auto callback = [&] {
+    if (getpid() != parent) _exit(1);
+    if (begun++ != 0) return status.wait();
+    WaitFor([&] { return begun == most_at_once; });  // the others wait for a thread
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(20);
+      const auto& host = *new host::Host;
+      Client own;
+      host.Make<IHttpClientFactory3>(stack_.factory)->CreateHttpClientEx(Config(), own.Ref());
+      const Pending request = Start(own, server.HttpUrl("/file"));
+      request.operation->Wait();
+      _exit(request.Get().body == "content" ? 0 : 2);
+    }
+    int end = -1;
+    waitpid(child, &end, 0);
+    child_end.set_value(end);
+  };
+  std::vector<Pending> requests;
+  for (int i = 0; i < 2 * most_at_once; ++i) {
+    const auto outcome = MakeObject<Outcome>();
+    outcome->inside_callback = callback;
+    requests.push_back(Start(client, server.HttpUrl("/file"), {.outcome = outcome}));
+  }
+  for (const Pending& request : requests) EXPECT_THAT(request.Get(), HasStatus(200));
+  EXPECT_EQ(status.get(), 0);
+}
+#endif
 
 TEST_P(EitherStack, CompletesWhenEverythingIsReleasedWhileItRuns) {
   ScriptedServer server(Stall);

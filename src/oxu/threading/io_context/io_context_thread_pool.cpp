@@ -8,11 +8,10 @@
 #include "oxu/runtime/trace/boundary.h"
 #include "oxu/runtime/trace/prefix_tracer.h"
 #include "oxu/threading/io_context/task.h"
+#include "platform/process/forks.h"
 
 namespace oxu {
 namespace {
-
-constinit thread_local IoContextThreadPool* current_pool = nullptr;
 
 // A continuation on its way to the thread. One that a stopped pool drops runs all the same, since
 // somebody may be waiting for its task.
@@ -107,10 +106,10 @@ std::shared_ptr<pplx::scheduler_interface> IoContextThreadPool::GetWeakScheduler
   return queue_;
 }
 
-bool IoContextThreadPool::IsOwnThread() const { return current_pool == this; }
+bool IoContextThreadPool::IsOwnThread() const { return platform::ThisThread().io_pool == this; }
 
 void IoContextThreadPool::Run() {
-  current_pool = this;
+  platform::ThisThread().io_pool = this;
   SetCurrentThreadDescription(name_);
   Trace(tracer_, kTraceInfo) << this << " IoContext started  " << name_;
   // A handler that raises, perhaps because of what came from the network, costs no other one its
@@ -121,12 +120,13 @@ void IoContextThreadPool::Run() {
   // What is still pending goes here and now, for it may hold the pool.
   queue_->Close();
   context_.shutdown();
-  current_pool = nullptr;
+  platform::ThisThread().io_pool = nullptr;
   Trace(tracer_, kTraceInfo) << this << " IoContext stopped  " << name_;
 }
 
 std::shared_ptr<pplx::scheduler_interface> CurrentIoScheduler() {
-  return current_pool ? current_pool->GetWeakScheduler() : nullptr;
+  auto* const pool = static_cast<IoContextThreadPool*>(platform::ThisThread().io_pool);
+  return pool ? pool->GetWeakScheduler() : nullptr;
 }
 
 std::shared_ptr<IoContextThreadPool> CreateIoContextThreadPool(IServiceLocator* locator,

@@ -1,5 +1,8 @@
 #include "oxu/threading/io_context/task.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <future>
 #include <stdexcept>
 #include <thread>
@@ -81,6 +84,27 @@ TEST_F(Tasks, NeverGoOnInsideTheCallThatCompletes) {
     co_await waiting;
     EXPECT_TRUE(resumed);
   }).get();
+}
+
+TEST_F(Tasks, GoOnInAProcessThatWasForkedOnTheirThread) {
+  int status = -1;
+  RunOn(*pool_, [&]() -> Task<> {
+    const pid_t child = fork();
+    if (child == 0) {
+      const Completion<> event;
+      bool resumed = false;
+      const auto wait = [&]() -> Task<> {
+        co_await event.GetTask();
+        resumed = true;
+      };
+      wait();
+      event.Set();
+      _exit(resumed ? 0 : 1);
+    }
+    waitpid(child, &status, 0);
+    co_return;
+  }).get();
+  EXPECT_EQ(status, 0);
 }
 
 TEST_F(Tasks, FailuresReachWhoeverLooksAndHarmNobodyElse) {
