@@ -175,6 +175,7 @@ result_t CertRevokeCacheInKeyValueStorage::FindCRLFile(string_view_t url, wstrin
           << "Cant find CRL file " << file << ": " << ResultCodeWithText{result};
       return result;
     }
+    crl_index_.ReadDataFromStorage();  // another process may have fetched the list anew
     CRLIndexItem item;
     if (const result_t result = crl_index_.FindIndex(name, &item); Failed(result)) {
       ThrowCheckResultFailedWithMessage(result, u"find index for " + name);

@@ -109,6 +109,15 @@ TEST_F(RevocationCache, KeepsWhatAnotherProcessDidntKnowOf) {
   for (const char* key : {"a", "b", "c"}) EXPECT_EQ(FindStatus(key), sOk) << key;
 }
 
+TEST_F(RevocationCache, KnowsOfTheListThatAnotherProcessHasFetchedAnew) {
+  ASSERT_EQ(StoreCrl("a", 1h), sOk);
+  const auto other = std::exchange(cache_, nullptr);
+  Reopen();
+  ASSERT_EQ(StoreCrl("a", 2h), sOk);
+  ASSERT_EQ(other->FindCRLFile("a", &path_, &info_), sOk);
+  EXPECT_EQ(info_.validTill, TestTime(2h));
+}
+
 TEST_F(RevocationCache, IsNoLargerWhenTwoProcessesFillIt) {
   auto other = std::exchange(cache_, nullptr);
   Reopen();
