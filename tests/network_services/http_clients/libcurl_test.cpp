@@ -841,6 +841,25 @@ TEST_F(Libcurl, EndsABodyThatStandsStillWhenItsTimeIsUp) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(6));
 }
 
+TEST_F(Libcurl, KeepsAConnectionBesideManyThatAreInUse) {
+  constexpr std::size_t kWaiting = 150;
+  std::latch done(1);
+  ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    while (const auto request = peer.ReadRequest()) {
+      if (request->target == "/wait") done.wait();
+      peer.Send(HttpAnswer(200));
+    }
+  });
+  const Client client = MakeClient();
+  std::vector<Pending> waiting;
+  while (waiting.size() < kWaiting) waiting.push_back(Start(client, server.Url("/wait")));
+  EXPECT_EQ(server.Requests(kWaiting).size(), kWaiting);
+  for (int count = 0; count < 3; ++count) EXPECT_THAT(Send(client, server.Url()), HasStatus(200));
+  EXPECT_EQ(server.connections(), kWaiting + 1);
+  done.count_down();
+  for (const Pending& request : waiting) EXPECT_THAT(request.Get(), HasStatus(200));
+}
+
 TEST_F(Libcurl, KeepsToTheLimitOfConnections) {
   ScriptedServer server(AnswerWith(200));
   HttpClientConfig config = Config();

@@ -27,8 +27,7 @@ AsyncHttpRequestProcessor::AsyncHttpRequestProcessor(IServiceLocator* locator,
       impersonation_(locator, tracer(), impersonation_strategy),
       multi_(curl_multi_init()) {
   // Multiplexed, a request could ride on a connection whose certificate is still being checked.
-  if (!multi_ || SetMultiOption(multi_.get(), CURLMOPT_PIPELINING, CURLPIPE_NOTHING) != CURLM_OK ||
-      SetMultiOption(multi_.get(), CURLMOPT_MAXCONNECTS, kKeptConnections) != CURLM_OK) {
+  if (!multi_ || SetMultiOption(multi_.get(), CURLMOPT_PIPELINING, CURLPIPE_NOTHING) != CURLM_OK) {
     ThrowCheckFailed();
   }
   locator->GetInterface(kNetworkInformationProviderId, 0, network_information_provider_.RefVoid());
@@ -198,6 +197,7 @@ void AsyncHttpRequestProcessor::Register(const Request& request) {
                               << request.get();
   const result_t result = Guarded(tracer(), kTag, [&] {
     transfers_.emplace(easy, request);
+    LimitConnections();
     if (request->NeedImpersonation()) ImpersonateIfNeeded();
     return curl_multi_add_handle(multi_.get(), easy) == CURLM_OK ? sOk : eUnexpected;
   });
@@ -212,10 +212,17 @@ void AsyncHttpRequestProcessor::Remove(CURL* easy, int code) {
   Trace(tracer(), kTraceWarning) << kTag << "TryRemoveHandler " << easy
                                  << (entry ? "" : " wasn't found");
   if (!entry) return;
+  LimitConnections();
   // One that is cancelled may have waited on a lost path. HTTP/2 would keep its connection.
   SetOption(easy, CURLOPT_FORBID_REUSE, true);
   curl_multi_remove_handle(multi_.get(), easy);
   entry.mapped()->SubRequestCompleted(code);
+}
+
+// libcurl counts those in use too.
+void AsyncHttpRequestProcessor::LimitConnections() {
+  SetMultiOption(multi_.get(), CURLMOPT_MAXCONNECTS,
+                 kKeptConnections + static_cast<long>(transfers_.size()));
 }
 
 void AsyncHttpRequestProcessor::ImpersonateIfNeeded() {

@@ -77,6 +77,7 @@ class AsyncHttpRequestProcessor : public oxu::ObjectBase, public oxu::Implements
   void Poll();
   void Register(const Request& request);
   void Remove(CURL* easy, int code);
+  void LimitConnections();
   void ImpersonateIfNeeded();
 
   const bool disable_wakeup_;
