@@ -14,11 +14,13 @@ struct SentRequest {
 
   // Another connection may have more luck. But an answer can be lost with its connection, and then
   // the request has been carried out, or is what has brought the server down. A server can also
-  // work on one and leave its body unread, but hardly ends the connection at once then.
-  bool MayBeSentAgain() const {
-    return may_be_done_twice || untouched ||
-           (on_idle_connection && partly_unread && Clock::now() - sent < std::chrono::seconds(1));
+  // work on one and leave its body unread, but hardly ends the connection at once then. And one
+  // that takes too long for its server would do so each time.
+  bool MayBeSentAgain(int vain_attempts) const {
+    return (vain_attempts == 0 || IsRecent()) &&
+           (may_be_done_twice || untouched || (on_idle_connection && partly_unread && IsRecent()));
   }
+  bool IsRecent() const { return Clock::now() - sent < std::chrono::seconds(1); }
 
   // Then the path of the connections to the same peer that have brought nothing since it was sent
   // may be lost too. `last_byte` is when something of its answer came, if anything.

@@ -96,6 +96,25 @@ TEST_P(EitherStack, LosesOneRequestToConnectionsThatFellSilentTogether) {
   }
 }
 
+TEST_P(EitherStack, BeginsTwiceAtMostWhatIsTooSlowForItsServer) {
+  std::latch all_asked(3);
+  ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    while (const auto request = peer.ReadRequest()) {
+      if (request->target == "/slow") return std::this_thread::sleep_for(std::chrono::seconds(1));
+      all_asked.arrive_and_wait();
+      peer.Send(HttpAnswer(200));
+    }
+  });
+  const Client client = MakeClient();
+  std::vector<Pending> requests;
+  while (requests.size() < 3) requests.push_back(Start(client, server.Url()));
+  for (const Pending& request : requests) EXPECT_THAT(request.Get(), HasStatus(200));
+  // On a kept connection and on a new one.
+  requests = {Start(client, server.Url("/slow")), Start(client, server.Url("/slow", "localhost"))};
+  for (const Pending& slow : requests) EXPECT_THAT(slow.Get(), EndsWith(eUnexpectedNetworkError));
+  EXPECT_EQ(server.Requests().size(), 3u + 2 + 2);
+}
+
 TEST_P(EitherStack, EscapesWhatNoRequestLineMayHave) {
   ScriptedServer server(
       AnswerRequests([](const auto& request) { return HttpAnswer(200, request.target); }));

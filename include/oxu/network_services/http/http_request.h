@@ -4,10 +4,10 @@
 // it. A callback may cancel, start other requests and release any object of the client; it must not
 // wait for its own request. An answer is a success whatever its status: 404 comes with sOk.
 //
-// What meets the end of its connection before any answer is sent again. Not so a POST that the
-// server may have read: it fails with eUnexpectedNetworkError, whether it was carried out or
-// dropped. Servers drop some as they restart, or just when they end an idle connection, and more of
-// them behind a proxy.
+// What meets the end of its connection before any answer is sent again: once, and twice more while
+// each end comes within a second. Not so a POST that the server may have read: it fails with
+// eUnexpectedNetworkError, whether it was carried out or dropped. Servers drop some as they restart,
+// or just when they end an idle connection, and more of them behind a proxy.
 #pragma once
 
 #include <cstdint>

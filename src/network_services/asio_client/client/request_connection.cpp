@@ -179,7 +179,7 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
   sent_.untouched = transport.IsUntouched();
   // Over HTTP/2 the answer to a ping may be what it hasn't read.
   sent_.partly_unread = socket && socket->last_heard() < sent_.sent && socket->HasLostBytes();
-  if (!sent_.MayBeSentAgain() || ++vain_attempts_ == kMostVainAttempts) return false;
+  if (!sent_.MayBeSentAgain(vain_attempts_) || ++vain_attempts_ == kMostVainAttempts) return false;
   pause_ = Deadline((vain_attempts_ - 1) * kPause);
   if (transport.IsHttp2()) {
     may_use_http2_ = !http2_->WantsHttp1();
