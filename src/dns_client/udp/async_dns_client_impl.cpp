@@ -131,8 +131,6 @@ Step<DnsResolveResult> AsyncDnsClientImpl::ResolveAndCache(const string_t& host,
 void AsyncDnsClientImpl::ForgetAnswers() {
   ++networks_;
   if (cache_) cache_->ClearCache();
-  boost::asio::post(io_->GetIoContext(),
-                    [context = context_] { context->sockets.order = ServerOrder(); });
 }
 
 Step<DnsResolveResult> AsyncDnsClientImpl::AsyncResolve(const string_t& host,

@@ -25,8 +25,8 @@ constexpr int kMostTries = 2;
 // How long the first server's turn is put off while the process has no descriptors.
 constexpr std::uint64_t kDescriptorPauseMs = 10;
 
-// For how many seconds an answer is good that another might have taken the place of, or that is one
-// for a single family.
+// For how many seconds an answer is good that isn't the first server's, or that is one for a single
+// family.
 constexpr std::uint64_t kDoubtfulTtl = 30;
 
 }  // namespace
@@ -65,9 +65,8 @@ DnsResolveRequest::DnsResolveRequest(std::shared_ptr<ResolveContext> context, st
 
 Step<SingleResolveResults> DnsResolveRequest::Run() {
   std::uint32_t patience = kPatientPeriods;
-  Word word;
-  while (word = FindWordThatCounts(), !token_.IsStopRequested()) {
-    const Server* const server = word.server;
+  const Server* server = nullptr;
+  while (server = FindWordThatCounts(), !token_.IsStopRequested()) {
     if (server && (!server->IsPending() || patience == 0)) break;
     const bool next_is_due =
         !server && (asked_.empty() || asked_.back()->HasFailed() || asked_.back()->IsSilent());
@@ -77,10 +76,11 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
   }
 
   SingleResolveResults results;
-  if (word.server) {
-    const auto& [ipv4, ipv6] = word.server->queries;
-    const bool is_doubtful = !word.is_final || !ipv4->answer() || !ipv6->answer();
-    for (const auto& query : word.server->queries) {
+  if (server) {
+    const auto& [ipv4, ipv6] = server->queries;
+    const bool is_doubtful =
+        server->address != asked_.front()->address || !ipv4->answer() || !ipv6->answer();
+    for (const auto& query : server->queries) {
       if (!query->answer()) continue;
       results.push_back(*query->answer());
       std::uint64_t& ttl = results.back().result.ttl;
@@ -90,15 +90,15 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
   co_return results;
 }
 
-auto DnsResolveRequest::FindWordThatCounts() const -> Word {
-  bool is_final = true;
+auto DnsResolveRequest::FindWordThatCounts() const -> const Server* {
+  bool is_final = true;  // no former server may still say something else
   for (const auto& server : asked_) {
     if (server->HasAddresses() || (server->HasAnswered() && is_final)) {
-      return {server.get(), is_final};
+      return server.get();
     }
     if (server->IsPending() && server->periods < kLatePeriods) is_final = false;
   }
-  return {};
+  return nullptr;
 }
 
 bool DnsResolveRequest::AskNextServer() {
@@ -109,7 +109,7 @@ bool DnsResolveRequest::AskNextServer() {
     }
     return count;
   };
-  const DnsServers servers = context_->sockets.order.Sort(servers_());
+  const DnsServers servers = servers_();
   const auto next = std::ranges::min_element(servers, {}, tries);
   if (next == servers.end() || tries(*next) >= kMostTries) return true;
 

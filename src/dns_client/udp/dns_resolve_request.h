@@ -30,12 +30,9 @@ class DnsResolveRequest {
 
  private:
   struct Server;
-  struct Word {
-    const Server* server = nullptr;
-    bool is_final = true;  // no former server may still say something else
-  };
 
-  Word FindWordThatCounts() const;
+  // The server whose word counts, or null.
+  const Server* FindWordThatCounts() const;
   // False when there are no descriptors for it. True also when all have been asked.
   bool AskNextServer();
   // Until something has happened, which may have been before; true when that is the end of a

@@ -16,8 +16,8 @@ namespace dns_client {
 using namespace oxu;
 using boost::asio::ip::udp;
 
-UdpSocket::UdpSocket(IIoContextProvider& io, ServerOrder& order, const ip_endpoint_t& server)
-    : order_(order), server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
+UdpSocket::UdpSocket(IIoContextProvider& io, const ip_endpoint_t& server)
+    : server_(server), socket_(std::make_shared<Socket>(io.GetIoContext())) {
   platform::RandomBytes(&secret_, sizeof secret_);
   int descriptor = -1;
   const platform::Error failure = platform::OpenDatagramSocket(&descriptor);
@@ -44,10 +44,6 @@ Branch<> UdpSocket::Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> 
     const auto [error, count] = co_await socket->async_receive(buffer, kAwait);
     const std::shared_ptr<UdpSocket> self = weak.lock();
     if (!self || error == boost::asio::error::operation_aborted) co_return;
-    // A closed port too tells that there is somebody at the server's address.
-    if (!error || error == boost::asio::error::connection_refused) {
-      self->order_.OnHeard(self->server_);
-    }
     for (const auto& one : self->listeners_) {
       const std::shared_ptr<SingleDnsResolve> listener = one.lock();
       if (listener && error) listener->OnFailure(error);
@@ -71,7 +67,6 @@ void UdpSocket::Send(std::span<const std::uint8_t> bytes) {
     if (!error) error = Write(bytes);
     if (error) throw network_services::BoostErrorCodeException(error, "writeto failed");
   }
-  order_.OnAsked(server_, shared_from_this());
 }
 
 boost::system::error_code UdpSocket::Write(std::span<const std::uint8_t> bytes) {
@@ -91,7 +86,7 @@ std::shared_ptr<UdpSocket> UdpSockets::Get(IIoContextProvider& io, const ip_endp
   }
   if (same.size() <= platform::MostDescriptors() / 8) {
     try {
-      const auto opened = std::make_shared<UdpSocket>(io, order, server);
+      const auto opened = std::make_shared<UdpSocket>(io, server);
       open_.push_back(opened);
       UdpSocket::Read(opened, opened->socket_);
       return opened;

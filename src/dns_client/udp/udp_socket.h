@@ -8,7 +8,8 @@
 
 #include <boost/asio/ip/udp.hpp>
 
-#include "dns_client/udp/server_order.h"
+#include <oxu/runtime/value/ip_address.h>
+
 #include "oxu/threading/io_context/io_context_provider.h"
 #include "oxu/threading/io_context/task.h"
 
@@ -16,12 +17,11 @@ namespace dns_client {
 
 class SingleDnsResolve;
 
-// Open for as long as somebody holds it. It tells the order when its server is asked and heard.
-// Failures are a BoostErrorCodeException.
-class UdpSocket : public std::enable_shared_from_this<UdpSocket> {
+// Open for as long as somebody holds it. Failures are a BoostErrorCodeException.
+class UdpSocket {
  public:
   // Raises eInsufficientResources when the process has no free descriptor.
-  UdpSocket(oxu::IIoContextProvider& io, ServerOrder& order, const oxu::ip_endpoint_t& server);
+  UdpSocket(oxu::IIoContextProvider& io, const oxu::ip_endpoint_t& server);
   ~UdpSocket();
 
   const oxu::ip_endpoint_t& server() const { return server_; }
@@ -44,7 +44,6 @@ class UdpSocket : public std::enable_shared_from_this<UdpSocket> {
   static oxu::Branch<> Read(std::weak_ptr<UdpSocket> weak, std::shared_ptr<Socket> socket);
   boost::system::error_code Write(std::span<const std::uint8_t> bytes);
 
-  ServerOrder& order_;
   const oxu::ip_endpoint_t server_;
   const std::shared_ptr<Socket> socket_;  // shared with Read
   std::uint16_t secret_;
@@ -57,8 +56,6 @@ class UdpSockets {
  public:
   // Raises what the socket's constructor does.
   std::shared_ptr<UdpSocket> Get(oxu::IIoContextProvider& io, const oxu::ip_endpoint_t& server);
-
-  ServerOrder order;
 
  private:
   std::vector<std::weak_ptr<UdpSocket>> open_;

@@ -10,7 +10,7 @@
 
 #include "dns_client/system/lookup_threads.h"
 #include "dns_client/system/system_dns_resolver.h"
-#include "dns_client/udp/server_order.h"
+#include "dns_client/udp/async_dns_client_impl.h"
 #include "network_services/socket/boost_error.h"
 #include "oxu/runtime/object/object.h"
 #include "oxu/runtime/time/clock.h"
@@ -175,11 +175,14 @@ TEST_F(UdpClientTest, GoesOnToTheNextServerOnlyFromOneThatFailsOrIsSilent) {
         [&](const ReceivedQuery& query) { return test.first(query, ++times[query.ipv6]); });
     const ScriptedDnsServer second(AnswerWith({"192.0.2.2"}));
     const Stopwatch watch;
-    EXPECT_EQ(
-        Outcome(Resolve("a.test", {first.endpoint(), second.endpoint()}, {}, kSkipCacheLookup)),
-        test.outcome);
+    const Task<DnsResolveResult> resolve =
+        Resolve("a.test", {first.endpoint(), second.endpoint()}, {}, kSkipCacheLookup);
+    EXPECT_EQ(Outcome(resolve), test.outcome);
     EXPECT_GE(watch.ElapsedMilliseconds(), test.at_least_ms);
     EXPECT_EQ(second.queries(), test.second_queries);
+    if (test.second_queries != 0) {
+      EXPECT_EQ(GetResult(resolve).ttl, 30u);  // the first may be back by then
+    }
   }
 }
 
@@ -224,47 +227,15 @@ TEST_F(UdpClientTest, LetsTheFirstServersWordCount) {
   EXPECT_EQ(GetResult(doubtful).ttl, 30u);
 }
 
-TEST_F(UdpClientTest, StopsAskingASilentServerFirstButNotASlowOne) {
-  const ScriptedDnsServer silent, good(AnswerWith({"192.0.2.1"}));
-  const ScriptedDnsServer slow([&](const ReceivedQuery& query) {
-    WaitFor([&] { return good.queries() > 0; });  // until it has been given up
-    return Datagrams{{query.Answer({"192.0.2.2"})}};
+// Nobody knows anything of a dead domain, which tells nothing of the server.
+TEST_F(UdpClientTest, AsksTheFirstServerFirstAgainAfterADeadName) {
+  const ScriptedDnsServer first([](const ReceivedQuery& query) {
+    return query.name == "dead" ? Datagrams() : Datagrams{{query.Answer({"192.0.2.1"})}};
   });
-  const auto asks = [&](const ScriptedDnsServer& first) {
-    const std::size_t before = first.queries();
-    GetResult(Resolve("a.test", {first.endpoint(), good.endpoint()}, {}, kSkipCacheLookup));
-    return first.queries() != before;
-  };
-  EXPECT_TRUE(asks(slow));
-  WaitFor([&] { return !asks(silent); });
-  EXPECT_TRUE(asks(slow));
-}
-
-TEST(ServerOrder, PutsASilentServerLastAndTriesItOnceAMinute) {
-  using namespace std::chrono_literals;
-  ServerOrder::Time now;
-  ServerOrder order([&] { return now; });
-  const ip_endpoint_t a = ParseIpEndpointOrThrow("192.0.2.1:53");
-  const ip_endpoint_t b = ParseIpEndpointOrThrow("192.0.2.2:53");
-  const auto first_after = [&](std::chrono::milliseconds time) {
-    now += time;
-    return order.Sort({a, b}).front();
-  };
-  const auto first = std::make_shared<int>(), next = std::make_shared<int>();
-  order.OnAsked(a, first);
-  order.OnAsked(a, next);
-  EXPECT_EQ(first.use_count(), 2);
-  EXPECT_EQ(next.use_count(), 1);
-  EXPECT_EQ(first_after(4999ms), a);
-  EXPECT_EQ(first_after(1ms), b);
-  EXPECT_EQ(first_after(59999ms), b);
-  EXPECT_EQ(first_after(1ms), a);
-  order.OnAsked(a, next);  // the one that finds out
-  EXPECT_EQ(first.use_count(), 1);
-  EXPECT_EQ(first_after(0ms), b);
-  order.OnHeard(a);
-  EXPECT_EQ(next.use_count(), 1);
-  EXPECT_EQ(first_after(0ms), a);
+  const ScriptedDnsServer unaware(
+      [](const ReceivedQuery& query) { return Datagrams{{query.Answer({}, 300, 3)}}; });
+  EXPECT_EQ(Outcome(Resolve("dead", {first.endpoint(), unaware.endpoint()})), "Not found");
+  EXPECT_EQ(Outcome(Resolve("a.test", {first.endpoint(), unaware.endpoint()})), "192.0.2.1");
 }
 
 // The second server has been asked by then, and is silent.
