@@ -1,21 +1,17 @@
 // Noticing that the machine is in another network, for those who keep what the former one answered.
 #pragma once
 
-#include <mutex>
-#include <vector>
-
 #include <oxu/network_services/network_info/network_status.h>
 
 #include "oxu/runtime/trace/trace_stream.h"
-#include "platform/network/adapters.h"
 #include "platform/network/network_changes.h"
 
 namespace network_services {
 
 class NetworkMoves {
  public:
-  // The kernel tells it of interfaces, addresses and default routes, and INetworkInfoProvider, if
-  // there is one, of what changes without these, as after a log-in page.
+  // The kernel tells it of IPv4 addresses and default routes that come or go, and
+  // INetworkInfoProvider, if there is one, of what changes without these, as after a log-in page.
   NetworkMoves(oxu::IServiceLocator* locator, oxu::TracerRef tracer);
   NetworkMoves(const NetworkMoves&) = delete;
   ~NetworkMoves();
@@ -27,8 +23,6 @@ class NetworkMoves {
   class Sink;
 
   oxu::platform::NetworkChanges changes_;
-  std::mutex mutex_;
-  std::vector<oxu::platform::Adapter> ways_out_;
   const oxu::ObjectPtr<Sink> sink_;
   oxu::ObjectPtr<INetworkInfoProvider> subscription_;
 };

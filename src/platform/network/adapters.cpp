@@ -94,8 +94,6 @@ void AddAddress(NetlinkBytes message, AdaptersByIndex& adapters) {
 
   if (const auto address = ReadIpv4(own); address && entry->ifa_family == AF_INET) {
     adapter.ipv4.networks.push_back({*address, entry->ifa_prefixlen});
-    const auto times = ReadAs<ifa_cacheinfo>(FindAttribute(attributes, IFA_CACHEINFO));
-    if (times) adapter.addressed_at = std::max(adapter.addressed_at, times->cstamp);
   }
   if (const auto address = ReadIpv6(own); address && entry->ifa_family == AF_INET6) {
     adapter.ipv6.networks.push_back({*address, adapter.index, entry->ifa_prefixlen});

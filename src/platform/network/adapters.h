@@ -34,8 +34,6 @@ struct AdapterProtocol {
   // In the main table. One over a point-to-point link needs no gateway.
   bool has_default_route = false;
   std::vector<Address> gateways;
-
-  bool operator==(const AdapterProtocol&) const = default;
 };
 
 struct Adapter {
@@ -43,13 +41,10 @@ struct Adapter {
   std::string name;                   // "eth0"
   bool up = false;                    // switched on, and with a carrier
   std::uint32_t carrier_changes = 0;  // how often it has come or gone
-  std::uint32_t addressed_at = 0;     // when its last IPv4 address came, whenever it was renewed
   InterfaceType type = kInterfaceOther;
   std::vector<std::uint8_t> physical_address;  // none for loopback and tunnels
   AdapterProtocol<ipv4_network_t, ipv4_t> ipv4;
   AdapterProtocol<ipv6_network_t, ipv6_t> ipv6;  // the scope of each network is the index
-
-  bool operator==(const Adapter&) const = default;
 };
 
 // All of them, by index.

@@ -14,6 +14,7 @@ class NetworkChanges {
     kInterfaces = 1,  // with their addresses
     kRoutes = 2,
     kAll = kInterfaces | kRoutes,
+    kMoves = kRoutes | 4,  // with IPv4 addresses, unless these are only renewed
   };
 
   // Once, before all else. For the calling thread's namespace. Of the routes only the default ones
