@@ -2,6 +2,7 @@
 
 #include <iconv.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <mutex>
@@ -29,7 +30,7 @@ std::string SystemNameOf(std::string_view charset) {
       {"GB18030", " GB2312 GBK CP54936 "},
       {"BIG5-HKSCS", " BIG5 "},
       {"EUC-JP", " CP51932 "},
-      {"ISO-2022-JP", " CP50220 "},
+      {"ISO-2022-JP-2", " ISO-2022-JP CP50220 "},
       {"ISO-8859-8", " ISO-8859-8-I "},
       {"ISO-8859-13", " CP28603 "},
       {"ISO-8859-15", " CP28605 "},
@@ -51,6 +52,8 @@ std::string SystemNameOf(std::string_view charset) {
   }
   return name.starts_with("CP2859") ? "ISO-8859-" + name.substr(6) : name;
 }
+
+bool IsVisible(char c) { return c > ' ' && c < 0x7F; }
 
 // Those that nobody uses right now. None is ever closed: the C library has a lock for opening them,
 // and would load the tables of charsets that take turns again and again.
@@ -94,7 +97,12 @@ std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_v
     }
     if (!refused) continue;
     converted += "\uFFFD";
-    if (left != 0) ++in, --left;
+    // There, two bytes that look like ASCII are one letter.
+    const bool pair =
+        name.starts_with("ISO-2022") && left > 1 && IsVisible(in[0]) && IsVisible(in[1]);
+    const std::size_t refused_size = pair ? 2 : std::min<std::size_t>(left, 1);
+    in += refused_size;
+    left -= refused_size;
   }
   if (converted.starts_with("\uFEFF")) converted.erase(0, 3);  // which told the byte order
 
