@@ -31,7 +31,7 @@ TEST(HeaderField, ReadsNameValueAndParameters) {
       {"T: a; x=1 y=2; z=3", "T|a|x=1"},
       {"T: a; flowed; x=1", "T|a"},
       {"T: a; x=1;; y=2", "T|a|x=1"},
-      {"T: a; x=caf\xE9; y=2", "T|a"},
+      {"T: a; x=caf\xE9\x1B.b; y=\"\x95\\\x83\"", "T|a|x=caf\xE9\x1B.b|y=\x95\\\x83"},
       {"T: x=1; y=2", "T|x=1|y=2"},
       {"T: a/b\r\n c/d\r\n x=1\r\n junk\r\n y=\"q\r\n \\\"\"\r\n junk\r\n",
        "T|a/bc/d|x=1junk|y=q\r\n \\\""},
@@ -50,13 +50,19 @@ TEST(HeaderField, JoinsAndDecodesParameters) {
   const std::pair<std::string, std::string> cases[] = {
       {"n*1=def; N*00=abc", "abcdef"},
       {"n*0*=UTF-8'en'a%20b; n*1*=c%2xd%4; n*2=%20", "a bc\2d%4%20"},
-      {"n*=''a%20b", "''a%20b"},
+      {"n*=''a%20b", "a b"},
+      {"n*=a%20b'c", "a b'c"},
       {"n=\"=?x?Q?a_b?=\"", "a b"},
       {"n=\" \"", " "},
       {"n=\"=?x?Q?a?=\r\n \t =?x?Q?b?=\"", "ab"},
       {"n*0*=Shift_JIS''%94; n*1*=%5C.txt", "\u80FD.txt"},
-      {"n*=x-odd''%FC.txt", "=?x-odd?B?/C50eHQ=?="},
-      {"n*=\"x\r\n y''%FC\"", "x y''%FC"},
+      {"n*1=.t%78t; n*0*=UTF-16LE''%E4%00", "\u00E4.t%78t"},
+      // Whatever the charset is.
+      {"n*=\"x\r\n y''%FC.txt\"", "\xFC.txt"},
+      {"n=\"=?x-odd?Q?=FC.txt?=\"", "\xFC.txt"},
+      // Encoded words where none should be.
+      {"n*0=\"=?x?Q?a.t\"; n*1=\"xt?=\"", "a.txt"},
+      {"n*=UTF-8''=?x?Q?a.txt?=", "a.txt"},
   };
   for (const auto& [params, expected] : cases) {
     EXPECT_EQ(HeaderField("T: a; " + params).readParam("n"), expected);

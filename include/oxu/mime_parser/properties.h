@@ -1,6 +1,9 @@
 // What IIOProperties tells of a mail and its parts. Values are wide strings unless a type is named;
 // an id that an object lacks, or whose header field is missing, answers ePropertyNotFound.
 //
+// Header text that names no charset is taken as UTF-8. What doesn't fit its charset is told as
+// U+FFFD, and stays so once the text is set.
+//
 // File names are the sender's: never use one as a path unchecked.
 #pragma once
 

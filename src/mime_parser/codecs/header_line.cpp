@@ -26,20 +26,15 @@ void requireItem(std::string_view operation, std::string_view text) {
   if (!text.empty() && consistsOf(text, IsSpace)) throw EncodeDecodeParseException(operation, text);
 }
 
-bool isCharsetByte(unsigned char c) {
-  return c != ' ' && !isControl(c) &&
-         std::string_view("()<>@,;:\"/[]?.=").find(static_cast<char>(c)) == std::string_view::npos;
-}
-
 std::optional<EncodedWord> takeEncodedWord(std::string_view& text) {
+  const auto isPartByte = [](char c) { return c != '?'; };
   std::string_view rest = text;
   if (!take(rest, "=?")) return std::nullopt;
-  const std::string_view charset = takeWhile(rest, isCharsetByte);
+  const std::string_view charset = takeWhile(rest, isPartByte);
   const bool base64 = take(rest, "?B?") || take(rest, "?b?");
   if (!base64 && !take(rest, "?Q?") && !take(rest, "?q?")) return std::nullopt;
-  const std::string_view encoded =
-      takeWhile(rest, [](char c) { return c == ' ' || (isVisible(c) && c != '?'); });
-  if (charset.empty() || encoded.empty() || !take(rest, "?=")) return std::nullopt;
+  const std::string_view encoded = takeWhile(rest, isPartByte);
+  if (!take(rest, "?=")) return std::nullopt;
   text = rest;
   return EncodedWord{charset, base64, encoded};
 }
@@ -54,6 +49,7 @@ void decodeB(std::string_view text, std::string& out) {
 void decodeQ(std::string_view text, std::string& out) {
   std::string held;  // the beginning of an escape
   for (const char c : text) {
+    if (isBreak(c)) continue;
     if (c == '_' || (c == '=' && !held.empty())) {
       out += held + (c == '_' ? ' ' : c);
       held.clear();
@@ -153,10 +149,8 @@ void encodeHeaderLine(std::string_view text, std::string& out, std::string_view 
 
 std::optional<std::string> decodeCharset(std::string_view charset, const std::string& text) {
   const std::string_view name = charset.substr(0, charset.find('*'));  // a language may follow
-  if (!oxu::text::EqualsIgnoreCaseAscii(name, "utf-8")) {
-    auto decoded = oxu::platform::CharsetToUtf8(name, text);
-    if (decoded && decoded->find("\uFFFD") == decoded->npos) return decoded;
-  }
+  if (oxu::text::EqualsIgnoreCaseAscii(name, "utf-8")) return text;
+  if (auto decoded = oxu::platform::CharsetToUtf8(name, text)) return decoded;
   // An escape sequence to another alphabet would be UTF-8, too.
   const bool utf8 = text.find('\x1B') == text.npos &&
                     oxu::text::ToUtf8Lossy(oxu::text::ToWideLossy(text)) == text;
@@ -164,7 +158,7 @@ std::optional<std::string> decodeCharset(std::string_view charset, const std::st
 }
 
 void decodeNext(std::string_view& text, std::string& out,
-                std::string (*written)(const std::string&)) {
+                std::string (*written)(const std::string&), bool anyCharset) {
   std::string_view rest = text, between;
   std::optional<EncodedWord> word = takeEncodedWord(rest);
   std::string words;
@@ -185,6 +179,8 @@ void decodeNext(std::string_view& text, std::string& out,
     }
     if (const auto decoded = decodeCharset(charset, bytes)) {
       words += *decoded;
+    } else if (anyCharset) {
+      words += bytes;
     } else {
       plain = text.substr(0, size);
     }

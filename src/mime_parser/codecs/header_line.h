@@ -31,16 +31,19 @@ class EncodeDecodeParseException : public std::exception {
 void encodeHeaderLine(std::string_view text, std::string& out, std::string_view charset,
                       std::size_t column = 0);
 
-// The text as UTF-8. None when it is neither in that charset nor in UTF-8.
+// The text as UTF-8, for ToWideLossy: bytes that don't fit may have stayed. None when nobody knows
+// the charset and it isn't UTF-8.
 std::optional<std::string> decodeCharset(std::string_view charset, const std::string& text);
 
-// Appends the text with what its encoded words stand for, in UTF-8. Those that can't be read stay.
-// Of a fold only the line break goes, and between two encoded words all of it.
+// Appends the text with what decodeCharset answers for its encoded words; those without an answer
+// stay. Of a fold only the line break goes, and between two encoded words all of it.
 void decodeHeaderLine(std::string_view text, std::string& out);
 
 // A step of that, for any text. `written`, if any, answers how decoded words are to be written.
+// With `anyCharset` none stays: its bytes are taken for UTF-8.
 void decodeNext(std::string_view& text, std::string& out,
-                std::string (*written)(const std::string& words) = nullptr);
+                std::string (*written)(const std::string& words) = nullptr,
+                bool anyCharset = false);
 
 // Appends all of the text as encoded words, each as long as one may be.
 void encodeWords(std::string_view text, std::string& out, std::string_view charset,

@@ -14,9 +14,8 @@ namespace mime {
 namespace {
 
 bool isWhite(unsigned char c) { return isBlank(c) || isBreak(c); }
-bool isWordByte(unsigned char c) { return isVisible(c) && c != ';'; }
-bool isEightBit(unsigned char c) { return c >= 0x80; }
-bool isMainValueByte(unsigned char c) { return isWordByte(c) || isEightBit(c); }
+bool isWordByte(unsigned char c) { return !isWhite(c) && c != ';'; }
+bool isMainValueByte(unsigned char c) { return isWordByte(c) && !isControl(c); }
 
 std::string_view takeWord(std::string_view& text, bool (*isByte)(unsigned char) = isWordByte) {
   const std::string_view quoted = takeQuotedString(text);
@@ -47,7 +46,7 @@ std::optional<HeaderParam> takeParam(std::string_view& text) {
     param.value = quoted.substr(1, quoted.size() - 2);
   } else {
     param.value = takeWhile(rest, isWordByte);
-    if (param.value.empty() || (!rest.empty() && isEightBit(rest.front()))) return std::nullopt;
+    if (param.value.empty()) return std::nullopt;
   }
   text = rest;
   return param;
@@ -142,7 +141,7 @@ QuotedString scanQuotedString(std::string_view text) {
   std::string_view rest = text.substr(1);
   for (;;) {
     takeWhile(rest, [](char c) { return c != '"' && c != '\\' && !isBreak(c); });
-    if (rest.size() >= 2 && rest[0] == '\\' && static_cast<unsigned char>(rest[1]) < 0x7F) {
+    if (rest.size() >= 2 && rest[0] == '\\') {
       rest.remove_prefix(2);
       continue;
     }
@@ -194,30 +193,32 @@ std::string paramText(std::span<const HeaderParam> params) {
   std::stable_sort(sections.begin(), sections.end(),
                    [](const auto* a, const auto* b) { return a->section < b->section; });
 
-  std::string text, charset;
+  std::string all, coded;  // extended neighbours may share a letter
+  std::optional<std::string_view> charset;
+  const auto finishCoded = [&] {
+    if (!coded.empty()) all += decodeCharset(*charset, coded).value_or(coded);
+    coded.clear();
+  };
   for (const HeaderParam* param : sections) {
     std::string_view value = param->value;
-    if (param->extended && charset.empty()) {
-      std::string_view rest = value;
-      const std::string_view name = takeWhile(rest, isTokenByte);
-      const std::size_t languageEnd = rest.find('\'', 1);
-      if (!name.empty() && rest.starts_with('\'') && languageEnd != rest.npos) {
-        charset = name;
-        value = rest.substr(languageEnd + 1);
-      }
+    if (!param->extended) {
+      finishCoded();
+      all += value;
+      continue;
     }
-    if (param->extended && !charset.empty()) {
-      percentDecode(value, text);
-    } else {
-      while (!value.empty()) decodeNext(value, text);
+    if (!charset) {
+      const std::size_t charsetEnd = value.find('\'');
+      const std::size_t languageEnd = value.find('\'', charsetEnd + 1);  // none without the first
+      charset = value.substr(0, languageEnd == value.npos ? 0 : charsetEnd);
+      value.remove_prefix(languageEnd + 1);
     }
+    percentDecode(value, coded);
   }
-  if (charset.empty()) return text;
-  if (auto decoded = decodeCharset(charset, text)) return std::move(*decoded);
-  // Whoever knows the charset can read it so, also where more is written around it.
-  std::string word;
-  encodeWord(text, word, charset);
-  return word;
+  finishCoded();
+
+  std::string text;
+  for (std::string_view rest = all; !rest.empty();) decodeNext(rest, text, nullptr, true);
+  return text;
 }
 
 }  // namespace mime
