@@ -33,7 +33,7 @@ const std::string kMail =
     "\n"
     "--o\n"
     "Content-Type: image/png; name=other\n"
-    "Content-Disposition: inline; filename*=utf-8''%C3%A4.png\n"
+    "Content-Disposition: inline; FileName*=utf-8''%C3%A4.png\n"
     "Content-Transfer-Encoding: base64\n"
     "\n"
     "YWJj\n"

@@ -61,10 +61,9 @@ class StructuredValueReader {
     for (bool going = true; going;) {
       const std::string_view space = takeWhile(text_, isWhite);
       const bool newLine = !consistsOf(space, isBlank);
-      if (text_.empty() || (droppedOnLine_ && !newLine)) break;
-      droppedOnLine_ = false;
+      if (text_.empty()) break;
       if (take(text_, ";")) {
-        takeWhile(text_, isWhite);
+        takeWhile(text_, [](char c) { return isWhite(c) || c == ';'; });
         going = readParam();
       } else if (!(newLine && hasItem() && readParam())) {
         going =
@@ -106,15 +105,13 @@ class StructuredValueReader {
   bool readStrayWord(bool folded) {
     const std::string_view word = takeWord(text_);
     HeaderParam& param = result_.params.back();
-    droppedOnLine_ = !folded || param.quoted;
-    if (!droppedOnLine_) param.value += word;
+    if (folded && !param.quoted) param.value += word;
     return !word.empty();
   }
 
   std::string_view text_;
   const std::optional<std::string_view> only_;
   StructuredValue result_;
-  bool droppedOnLine_ = false;
 };
 
 // An escape has one or two digits, and always takes three bytes.

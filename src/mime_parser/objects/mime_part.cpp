@@ -148,7 +148,8 @@ PartKind MimePart::kind() {
 }
 
 oxu::wstring_t MimePart::fileName() {
-  return HasHeaderParameter(entity_.headers, kDisposition, "filename")
+  const HeaderField* const disposition = entity_.headers.tryFind(kDisposition);
+  return disposition && disposition->hasParam("filename")
              ? GetHeaderParameterValue(entity_.headers, kDisposition, "filename")
              : GetHeaderParameterValue(entity_.headers, kType, "name");
 }
