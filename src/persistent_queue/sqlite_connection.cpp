@@ -7,7 +7,8 @@ namespace {
 constexpr char kSettings[] =
     "PRAGMA cache_size=128;"
     "PRAGMA synchronous = OFF;"
-    "PRAGMA journal_mode = WAL;";
+    "PRAGMA journal_mode = WAL;"
+    "PRAGMA temp_store = MEMORY;";
 
 }  // namespace
 

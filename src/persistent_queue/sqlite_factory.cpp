@@ -22,13 +22,18 @@ constexpr char kUpdateFailed[] = "Failed to execute UPDATE statement";
 // Makes all messages unread, and the recorded size true.
 void PrepareQueue(SqliteConnection& db, const QueueName& name, std::int64_t recorded_size) {
   CreateQueueTable(db, name);
-  Statement unread = db.Prepare("UPDATE " + name.table() + " SET isRead = 0 WHERE isRead IS NOT 0",
-                                kPrepareUpdateFailed);
-  db.Step(unread, kUpdateFailed);
-
-  Statement sum = db.Prepare("SELECT sum(length(data)) FROM " + name.table(), kPrepareSelectFailed);
+  Statement sum = db.Prepare("SELECT sum(length(data)), sum(isRead IS NOT 0) FROM " + name.table(),
+                             kPrepareSelectFailed);
   db.StepToRow(sum, kSelectFailed);
   const std::int64_t size = sum.ColumnInt64(0);
+  if (sum.ColumnInt64(1) != 0) {
+    // With the trigger, SQLite would keep a copy of each page that this changes in memory.
+    db.Execute("DROP TRIGGER \"" + name.text() + ".reverted\"");
+    Statement unread = db.Prepare(
+        "UPDATE " + name.table() + " SET isRead = 0 WHERE isRead IS NOT 0", kPrepareUpdateFailed);
+    db.Step(unread, kUpdateFailed);
+    CreateQueueTable(db, name);
+  }
   if (size == recorded_size) return;
 
   Statement record =

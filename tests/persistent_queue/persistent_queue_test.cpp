@@ -1,5 +1,6 @@
 #include <oxu/persistent_queue/persistent_queue.h>
 
+#include <fstream>
 #include <future>
 #include <optional>
 #include <set>
@@ -159,6 +160,8 @@ TEST_F(PersistentQueueTest, LooksThroughTakenMessagesOnlyOnce) {
   ASSERT_EQ(Start(), sOk);
   for (int i = 0; i < 100; ++i) ASSERT_EQ(Push(Producer(), std::to_string(i)), sOk);
   MessageId first = 0, last = 0;
+  EXPECT_EQ(Pop(), "0");
+  ASSERT_EQ(Start(), sOk);
   EXPECT_EQ(Pop(&first), "0");
   for (int i = 1; i < 100; ++i) EXPECT_EQ(Pop(&last), std::to_string(i));
   const auto begins_at = [&] { return std::stoll(Sql(file_, "select id from 'first unread';")); };
@@ -166,6 +169,51 @@ TEST_F(PersistentQueueTest, LooksThroughTakenMessagesOnlyOnce) {
   EXPECT_EQ(Consumer()->Revert(first), sOk);
   EXPECT_EQ(begins_at(), first);
   EXPECT_EQ(Pop(), "0");
+}
+
+TEST_F(PersistentQueueTest, StartsInLittleMemoryHoweverMuchHadBeenTaken) {
+  const auto most_memory = [] {  // in KB, since the last call
+    std::ifstream status("/proc/self/status");
+    std::string line;
+    while (std::getline(status, line) && !line.starts_with("VmHWM:")) continue;
+    std::ofstream("/proc/self/clear_refs") << 5;
+    return std::stol(line.substr(6));
+  };
+  ASSERT_EQ(Start(), sOk);
+  Producer();
+  Sql(file_,
+      "WITH n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000) "
+      "INSERT INTO app_q SELECT 1, zeroblob(3000) FROM n");
+  factory_.reset();
+  most_memory();
+  const long before = most_memory();
+  ASSERT_EQ(Start(), sOk);
+  EXPECT_LT(most_memory(), before + 20'000);
+  EXPECT_EQ(Sql(file_, "SELECT count(*) FROM app_q WHERE isRead = 0"), "10000");
+}
+
+// As in a container, or in a unit that may write nowhere else.
+TEST_F(PersistentQueueTest, NeedsNoFolderBesideItsOwn) {
+  bool is_alone = false;
+  std::thread([&] {
+    const SmallDisk disk(folder_.path());
+    is_alone = disk.mounted() && chdir("/proc") == 0;
+    for (const fs::path& other :
+         {folder_.path().parent_path(), fs::path("/tmp"), fs::path("/var/tmp")}) {
+      is_alone =
+          is_alone &&
+          mount(other.c_str(), other.c_str(), nullptr, MS_BIND | MS_REC, nullptr) == 0 &&
+          mount(nullptr, other.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr) == 0;
+    }
+    if (!is_alone) return;
+    ASSERT_EQ(Start(), sOk);
+    MessageId id = 0;
+    EXPECT_EQ(Push(Producer(), std::string(200'000, 'x')), sOk);
+    EXPECT_EQ(Pop(&id).size(), 200'000u);
+    EXPECT_EQ(Consumer()->Ack(id), sOk);
+    factory_.reset();
+  }).join();
+  if (!is_alone) GTEST_SKIP() << "Needs the right to mount";
 }
 
 // The statements are those of the first version, which gave the id of the last message again when
