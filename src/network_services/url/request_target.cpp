@@ -43,6 +43,12 @@ std::string_view TakeUntil(std::string_view& text, std::string_view characters) 
   return head;
 }
 
+// Where the path, the query or the fragment of a URL begins.
+std::size_t FindTail(string_view_t url) {
+  const std::size_t slashes = url.find("//");
+  return url.find_first_of("/?#", slashes == url.find_first_of("/?#") ? slashes + 2 : 0);
+}
+
 // A URI reference as RFC 3986 splits it; ParseUrl would take a relative path for a host. The parts
 // keep their delimiters, so an absent one is empty.
 struct Reference {
@@ -116,10 +122,7 @@ string_view_t SchemeName(RequestTarget::Scheme scheme) {
 
 RequestTarget::RequestTarget(string_view_t text) {
   // Further on, it is an ordinary part of the path or the query.
-  const std::size_t slashes = text.find("//");
-  const std::size_t end =
-      text.find_first_of("/?#", slashes == text.find_first_of("/?#") ? slashes + 2 : 0);
-  if (const std::size_t open = text.find(":["); open != npos && open < end) {
+  if (const std::size_t open = text.find(":["); open != npos && open < FindTail(text)) {
     const std::size_t close = text.find(']', open);
     if (close == npos) ThrowCheckResultFailed(eInvalidArgument);
     bracketed_name_.emplace(text.substr(open + 2, close - open - 2));
@@ -129,6 +132,8 @@ RequestTarget::RequestTarget(string_view_t text) {
 }
 
 void RequestTarget::SetUrl(string_t url) {
+  // Browsers take it for a slash, which ends the host.
+  if (url.find('\\') < FindTail(url)) ThrowCheckResultFailed(eInvalidArgument);
   UrlParts parts = ParseUrl(url);
   if (!IsAscii(parts.host)) {
     const string_t host = ToAsciiHost(parts.host);

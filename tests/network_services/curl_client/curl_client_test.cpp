@@ -2,6 +2,7 @@
 
 #include <oxu/runtime/implements.h>
 
+#include "network_services/curl_client/engine/curl_url.h"
 #include "network_services/curl_client/request_arguments.h"
 #include "network_services/curl_client/request_callback.h"
 #include "network_services/curl_client/transfer/revocation_check.h"
@@ -46,6 +47,20 @@ TEST(Credentials, PutTheDomainBeforeTheUser) {
   EXPECT_EQ(ntlm.userName, "HOME\\me");
   EXPECT_STREQ(ntlm.password.c_str(), "pä");
   EXPECT_TRUE(ToCredentials(HttpNegotiateAuthorization{{}, u"", u"", u"pw"}).password.empty());
+}
+
+TEST(CurlUrl, NamesTheHostThatPeopleSee) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"http://B\u00DCCHER.Test/", "xn--bcher-kva.test"},
+      {"http://ev\u200Cil.test/", "xn--evil-176a.test"},
+      {"http://\uFF1127.1/", "127.0.0.1"},
+      {"http://HOME%5Cme:pw@a.test/\\@b.test", "a.test"},
+      {"http://a.test?\\@b.test", "a.test"},
+  };
+  for (const auto& [text, host] : cases) EXPECT_EQ(CurlUrl::Parse(text).host, host);
+  for (const char* text : {"http://a.test\\@b.test/", "http:/a.test:\\@b.test/", "http://\xFC/"}) {
+    EXPECT_THROW(CurlUrl::Parse(text), ResultCodeException) << text;
+  }
 }
 
 TEST(RevocationCheck, TellsTheTransferAlsoWhenMemoryIsShort) {

@@ -113,6 +113,7 @@ TEST(RequestTarget, GivesTheFormsThatAreSent) {
       {"http://[::1]?", "[::1]", "/?", "http://[::1]/", 80},
       {"http://h/\u00FC?\u00FC", "h", "/%c3%bc?%c3%bc", "http://h/%c3%bc?%c3%bc", 80},
       {"https://h:99999//a", "h:99999", "//a", "https://h:99999//a", 80},
+      {"http://me%5C@h?\\@a", "h", "/?\\@a", "http://h/?\\@a", 80},
   };
   for (const auto& test : cases) {
     const RequestTarget target(test.text);
@@ -124,6 +125,7 @@ TEST(RequestTarget, GivesTheFormsThatAreSent) {
   EXPECT_EQ(Std(RequestTarget("https://me@B\u00DCcher.test:1/\u00FC").url()),
             "https://me@xn--bcher-kva.test:1/\u00FC");
   EXPECT_THROW(RequestTarget("ftp://h"), ResultCodeException);
+  EXPECT_THROW(RequestTarget("http://a\\@me@h/"), ResultCodeException);
   EXPECT_THROW(RequestTarget("h/p").GetAuthority(), CheckFailedException);
 }
 
@@ -165,6 +167,7 @@ TEST(RequestTarget, ResolvesLocations) {
       {"../../../g", "http://a/g"},
       {"g/../h?y/../x", "http://a/b/c/h?y/../x"},
       {"..g", "http://a/b/c/..g"},
+      {"\\\\g", "http://a/b/c/\\\\g"},
       {"https://x:1/./y", "https://x:1/y"},
       {"/a b?\xC3\xA4", "http://a/a%20b?%c3%a4"},
       {"/a?t:[1]&b[]#c:[", "http://a/a?t:[1]&b[]#c:["},
@@ -177,6 +180,7 @@ TEST(RequestTarget, ResolvesLocations) {
 
   RequestTarget target("http://a");
   EXPECT_THROW(target.ApplyLocation("file:///etc/passwd"), ResultCodeException);
+  EXPECT_THROW(target.ApplyLocation("//b\\@c/"), ResultCodeException);
   target.ApplyLocation("g");
   EXPECT_EQ(Std(target.url()), "http://a/g");
 }

@@ -5,8 +5,7 @@
 // malformed Unicode and when nothing is left, eUnspecified for an invalid scheme, and
 // eExceptionWithoutResult for an empty text. All may be called on any thread at any time.
 //
-// In URLs of the web a backslash is a slash, as browsers have it. The HTTP clients take it for a
-// part of the user's name: have them fetch the technical form of a URL that you have looked up.
+// In URLs of the web a backslash is a slash, as browsers have it.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,5 @@
 #include "network_services/curl_client/engine/curl_url.h"
 
-#include <locale.h>
-
 #include <algorithm>
 #include <new>
 
@@ -9,8 +7,10 @@
 #include <oxu/runtime/exception.h>
 #include <oxu/runtime/text/ascii.h>
 #include <oxu/runtime/text/hex_text.h>
+#include <oxu/runtime/text/text_convert.h>
 
 #include "network_services/curl_client/engine/curl_handles.h"
+#include "network_services/idna/host_name.h"
 
 namespace network_services::http_client {
 
@@ -32,9 +32,9 @@ class UrlHandle {
   }
 
   // Empty when the URL has no such part.
-  std::string Get(CURLUPart part, unsigned flags = 0) const {
+  std::string Get(CURLUPart part) const {
     char* text = nullptr;
-    if (curl_url_get(handle_.get(), part, &text, flags) != CURLUE_OK) return {};
+    if (curl_url_get(handle_.get(), part, &text, 0) != CURLUE_OK) return {};
     return std::unique_ptr<char, CurlDeleter<curl_free>>(text).get();
   }
 
@@ -46,12 +46,15 @@ bool IsAscii(std::string_view text) {
   return std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
 }
 
-// libcurl reads an international name in the thread's locale, which is the host's to choose.
-std::string AsciiHost(const UrlHandle& handle) {
-  const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-  const std::unique_ptr<std::remove_pointer_t<locale_t>, void (*)(locale_t)> restore(
-      utf8 ? uselocale(utf8) : nullptr, [](locale_t former) { freelocale(uselocale(former)); });
-  return handle.Get(CURLUPART_HOST, CURLU_PUNYCODE);
+// libcurl's own rules for international names lead some of them to other hosts.
+std::string ToAsciiHost(const std::string& host) {
+  using namespace oxu;
+  std::u16string wide, ascii;
+  if (Failed(text::ConvertEx<text::Utf8CharConverter, text::Utf16CharConverter>(host, wide)) ||
+      Failed(HostToAscii(wide, &ascii))) {
+    ThrowCheckResultFailed(eInvalidUrl);
+  }
+  return {ascii.begin(), ascii.end()};
 }
 
 }  // namespace
@@ -60,15 +63,18 @@ CurlUrl CurlUrl::Parse(std::string text) {
   UrlHandle handle(text);
   const std::string scheme = handle.Get(CURLUPART_SCHEME);
   if (scheme != "http" && scheme != "https") oxu::ThrowCheckResultFailed(eUnsupportedProtocol);
+  // Browsers take it for a slash, which ends the host.
+  if ((handle.Get(CURLUPART_USER) + handle.Get(CURLUPART_PASSWORD)).find('\\') != text.npos) {
+    oxu::ThrowCheckResultFailed(eInvalidUrl);
+  }
 
   CurlUrl url;
   url.text = std::move(text);
   url.https = scheme == "https";
   url.host = handle.Get(CURLUPART_HOST);
   if (!IsAscii(url.host)) {
-    url.host = AsciiHost(handle);
-    handle.Set(CURLUPART_HOST, url.host);
-    url.text = handle.Get(CURLUPART_URL);
+    handle.Set(CURLUPART_HOST, ToAsciiHost(url.host));
+    return Parse(handle.Get(CURLUPART_URL));
   }
   if (url.host.empty()) oxu::ThrowCheckResultFailed(eInvalidUrl);
   if (url.host.front() == '[') url.host = url.host.substr(1, url.host.size() - 2);
