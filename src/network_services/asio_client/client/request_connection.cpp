@@ -80,6 +80,7 @@ Step<> RequestConnection::Begin() {
 
 Step<> RequestConnection::Open(bool keep) {
   if (pause_.RemainingMilliseconds() > 0) co_await SleepUntil(*client_.io, pause_, stop_);
+  sent_.sent = http::SentRequest::Clock::now();
   limit_.Resume();
   KeepOrRelease(keep);
   if (http2_ && !http2_->TakesRequests()) http2_ = {};
@@ -110,8 +111,8 @@ Step<bool> RequestConnection::JoinHttp2Session() {
   http2_identity_ = GetHttp2Identity();
   for (;;) {
     Trace(tracer_, kTraceInfo) << "Get http2 session from cache";
-    http2_ = client_.connections.http2_sessions().GetHttp2Session(target_.port(), target_.host(),
-                                                                  http2_identity_, GetSharing());
+    http2_ = client_.connections.http2_sessions().GetHttp2Session(
+        target_.port(), target_.host(), http2_identity_, NeedsOwnSession());
     if (!http2_) ThrowCheckFailedWithMessage("Cant get http2 router from cache");
     result_t status = http2_->status();
     Trace(tracer_, kTraceInfo) << "Got http2 router status "
@@ -162,27 +163,29 @@ void RequestConnection::LeaveHttp2Session() {
 
 // A server that restarts may drop what shares a session without a word. And bodies share the
 // session's window of 64 KiB: a server that doesn't read one of them would hold up the others. Who
-// was refused could be so again among others, and idle sessions may be lost together.
-Sharing RequestConnection::GetSharing() const {
-  if (vain_attempts_ > 1 || (vain_attempts_ == 1 && !sent_.untouched)) return Sharing::kNew;
-  const bool shares = vain_attempts_ == 0 && sent_.may_be_done_twice &&
-                      request_.body.GetSize().value_or(0) <= kMostSharedBody;
-  return shares ? Sharing::kAny : Sharing::kAlone;
+// was lost twice could be so again among others.
+bool RequestConnection::NeedsOwnSession() const {
+  return vain_attempts_ > 1 || !sent_.may_be_done_twice ||
+         request_.body.GetSize().value_or(0) > kMostSharedBody;
 }
 
 TcpSocket* RequestConnection::GetSocket() const {
   return connection_ ? connection_.get() : http2_ ? http2_->connection().get() : nullptr;
 }
 
-bool RequestConnection::ReplaceDeadConnection(const IHttpTransport& transport) {
+bool RequestConnection::ReplaceDeadConnection(const IHttpTransport* transport) {
   TcpSocket* const socket = GetSocket();
-  sent_.untouched = transport.IsUntouched();
+  sent_.untouched = !transport || transport->IsUntouched();
   // Over HTTP/2 the answer to a ping may be what it hasn't read.
   sent_.partly_unread = socket && socket->last_heard() < sent_.sent && socket->HasLostBytes();
   if (!sent_.MayBeSentAgain(vain_attempts_) || ++vain_attempts_ == kMostVainAttempts) return false;
   pause_ = Deadline((vain_attempts_ - 1) * kPause);
-  if (transport.IsHttp2()) {
+  if (transport && transport->IsHttp2()) {
     may_use_http2_ = !http2_->WantsHttp1();
+    // A server that has forgotten one session may have forgotten others.
+    if (sent_.partly_unread) {
+      client_.connections.http2_sessions().RetireSilent(socket->GetRemoteEndpoint(), sent_.sent);
+    }
     http2_ = {};
     return true;
   }

@@ -43,9 +43,9 @@ class RequestConnection {
   // After a proxy has answered 403 or 407 to such a request. True: there is something new to try.
   oxu::Step<bool> HandleProxyRefusal(const IHttpTransport& proxy);
 
-  // After a failure that came before any byte of an answer. True: the request may be sent again,
-  // and there will be another connection for it.
-  bool ReplaceDeadConnection(const IHttpTransport& transport);
+  // After a failure that came before any byte of an answer; without a transport, of Open. True: the
+  // request may be sent again, and there will be another connection for it.
+  bool ReplaceDeadConnection(const IHttpTransport* transport);
 
   // Whether another request may follow on the connection after this answer.
   static bool CanReuse(const IHttpTransport& transport);
@@ -73,7 +73,7 @@ class RequestConnection {
   oxu::Step<bool> HandleTunnelAnswer(IHttpTransport& proxy);
   oxu::Step<oxu::ObjectPtr<IHttpTransport>> SendConnectRequest();
 
-  Sharing GetSharing() const;
+  bool NeedsOwnSession() const;
   TcpSocket* GetSocket() const;  // that carries the request; null while there is none
   void TraceAttempt() const;
   oxu::Step<> Connect();

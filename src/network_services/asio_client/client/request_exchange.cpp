@@ -15,12 +15,13 @@ namespace {
 // For how long a server may leave the rest of a body lying once it has answered.
 constexpr std::uint64_t kMostUnreadMilliseconds = 5000;
 
-// Whether it was the connection that failed, and not the caller's body or a limit.
+// Whether it was the connection that failed, and not the caller's body or a limit. None was there
+// where nobody listens, and what OpenSSL finds wrong would be so again.
 bool IsOfConnection(const std::exception_ptr& failure) {
   try {
     std::rethrow_exception(failure);
-  } catch (const network_services::BoostErrorCodeException&) {
-    return true;
+  } catch (const network_services::BoostErrorCodeException& error) {
+    return error.GetResultCode() != network_services::eCouldntConnect && !IsSslCategoryError(error);
   } catch (const network_services::NgHttpErrorCodeException&) {
     return true;
   } catch (...) {
@@ -63,12 +64,12 @@ bool HttpRequestImpl::MayRepeat(const std::exception_ptr& failure) {
   if (timings_.IsRunning(http::RequestPhase::kTransfer)) {
     timings_.OnStop(http::RequestPhase::kTransfer);
   }
-  if (!IsOfConnection(failure) || !transport_ || transport_->HasResponseBegun()) return false;
+  if (!IsOfConnection(failure) || (transport_ && transport_->HasResponseBegun())) return false;
   if (stop_.IsStopRequested()) {
     Trace(tracer_, kTraceInfo) << "processing dead connection: request was cancelled";
     ThrowCheckResultFailed(eCancelled);
   }
-  if (!upload_.Rewind() || !connection_.ReplaceDeadConnection(*transport_)) return false;
+  if (!upload_.Rewind() || !connection_.ReplaceDeadConnection(transport_.get())) return false;
   authorization_.Restart();
   return true;
 }

@@ -63,15 +63,15 @@ Http2SessionCache::~Http2SessionCache() {
 }
 
 Http2Lease Http2SessionCache::GetHttp2Session(std::uint16_t port, string_view_t host,
-                                              string_view_t identity, Sharing sharing) {
+                                              string_view_t identity, bool alone) {
   if (stopped_) {
     Trace(tracer_, kTraceInfo) << kTag << "Cant get http2 session: stopped";
     return {};
   }
   try {
     RemoveStaleConnections();
-    Entry& entry = FindOrCreateEntry(port, host, identity, sharing);
-    entry.alone = sharing != Sharing::kAny;
+    Entry& entry = FindOrCreateEntry(port, host, identity, alone);
+    entry.alone = alone;
     return Http2Lease(this, entry.router, /*busy=*/entry.use_count++ != 0);
   } catch (...) {
     Trace(tracer_, kTraceError) << "h2cache - exception on GetHttp2Session";
@@ -81,16 +81,13 @@ Http2Lease Http2SessionCache::GetHttp2Session(std::uint16_t port, string_view_t 
 
 Http2SessionCache::Entry& Http2SessionCache::FindOrCreateEntry(std::uint16_t port,
                                                                string_view_t host,
-                                                               string_view_t identity,
-                                                               Sharing sharing) {
+                                                               string_view_t identity, bool alone) {
   for (Entry& entry : entries_) {
-    if (sharing == Sharing::kNew) break;
     const Http2Router& router = *entry.router;
     if (router.port() != port || router.host() != host || entry.identity != identity) continue;
     // One that has found no HTTP/2 is of use while it is held: it spares others the attempt.
     if (entry.closing || !router.TakesRequests()) continue;
-    const bool alone = entry.alone || sharing == Sharing::kAlone;
-    const std::int64_t most_users = alone ? 1 : router.GetMostStreams();
+    const std::int64_t most_users = alone || entry.alone ? 1 : router.GetMostStreams();
     if (entry.use_count >= most_users) continue;
     Trace(tracer_, kTraceInfo) << kTag << "return existing http2 connection for " << Peer{router}
                                << " useCount " << entry.use_count << " lastReleased "

@@ -42,13 +42,6 @@ class Http2Lease {
   bool busy_ = false;
 };
 
-// With whom a request shares its router.
-enum class Sharing {
-  kAny,    // with as many as the server takes
-  kAlone,  // with none at the same time
-  kNew,    // with none before it either
-};
-
 class Http2SessionCache {
  public:
   // A read chunk size of 0 stands for the default. The timeout is in milliseconds.
@@ -58,10 +51,10 @@ class Http2SessionCache {
   ~Http2SessionCache();
 
   // Requests share a router when port, host and `identity` are exactly the same: that is for all
-  // else that made the connection what it is, like the policy that its server has passed. The
-  // lease is empty after ClearCache.
+  // else that made the connection what it is, like the policy that its server has passed. One
+  // that is to be alone shares it with none. The lease is empty after ClearCache.
   Http2Lease GetHttp2Session(std::uint16_t port, oxu::string_view_t host,
-                             oxu::string_view_t identity = {}, Sharing sharing = Sharing::kAny);
+                             oxu::string_view_t identity = {}, bool alone = false);
 
   // No further request uses a connection to that peer that has brought nothing since then.
   void RetireSilent(const oxu::ip_endpoint_t& peer, std::chrono::steady_clock::time_point since);
@@ -85,7 +78,7 @@ class Http2SessionCache {
   };
 
   Entry& FindOrCreateEntry(std::uint16_t port, oxu::string_view_t host, oxu::string_view_t identity,
-                           Sharing sharing);
+                           bool alone);
   void ReleaseHttp2Session(const Http2Router& router);
   void RemoveStaleConnections();
   void StartTimer();

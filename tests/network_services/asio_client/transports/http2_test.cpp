@@ -428,9 +428,9 @@ TEST_F(Http2, TheCacheSharesARouterWhileItIsOfUse) {
     EXPECT_NE(cache.GetHttp2Session(444, "host").router(), router);
     EXPECT_NE(cache.GetHttp2Session(443, "host", "stricter").router(), router);
     {
-      const Http2Lease alone = cache.GetHttp2Session(443, "one", {}, Sharing::kAlone);
+      const Http2Lease alone = cache.GetHttp2Session(443, "one", {}, true);
       EXPECT_NE(cache.GetHttp2Session(443, "one").router(), alone.router());
-      EXPECT_NE(cache.GetHttp2Session(443, "one", {}, Sharing::kAlone).router(), alone.router());
+      EXPECT_NE(cache.GetHttp2Session(443, "one", {}, true).router(), alone.router());
     }
 
     auto socket = co_await connect(first);
