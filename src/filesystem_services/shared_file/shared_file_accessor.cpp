@@ -67,7 +67,11 @@ result_t SharedFileAccessor::Read(vector_t<std::uint8_t>* payload, std::uint32_t
     std::uint64_t written;
     result_t result = folder.Open(path_);
     if (Failed(result)) return result;
-    if (Failed(folder.GetLastWriteTime(path_, &written))) return ePathNotFound;
+    // Only the second one waits for a file that is just being replaced.
+    if (File file; Failed(folder.GetLastWriteTime(path_, &written)) &&
+                   Failed(folder.OpenForReading(path_, &file))) {
+      return ePathNotFound;
+    }
 
     LockFile lock(tracer(), folder, lock_path_);
     result = CheckBrokenLock(folder, lock);

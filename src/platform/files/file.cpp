@@ -217,9 +217,7 @@ Error File::UnlockRange(std::uint64_t offset, std::uint64_t length) {
 
 Error ReadFileFacts(int folder, const char* name, FileInformation* information) {
   struct statx status;
-  if (LookUp(folder, name, [&] {
-        return statx(folder, name, AT_SYMLINK_NOFOLLOW, kFacts, &status);
-      }) != 0) {
+  if (statx(folder, name, AT_SYMLINK_NOFOLLOW, kFacts, &status) != 0) {
     return TranslatePathErrno(errno, name);
   }
   const bool link = S_ISLNK(status.stx_mode);
