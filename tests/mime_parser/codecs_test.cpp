@@ -190,7 +190,7 @@ TEST(HeaderLine, Decodes) {
       // A letter that means nothing there takes no other one with it.
       {"=?us-ascii?Q?a=81.b?= =?utf-8?Q?=E4.b?=", "a\uFFFD.b\xE4.b"},
       {"=?iso-2022-jp?B?GyRCLSElRhsoQg==?=", "\uFFFD\u30C6"},
-      {"=?iso-2022-jp?Q?=1B$a=FF.b?=", "\x1B$a\uFFFD.b"},
+      {"=?iso-2022-jp?Q?=1B$a=FF.b?= =?utf-7?Q?+AO-.b?=", "\x1B$a\uFFFD.b\uFFFD.b"},
       // What is in no known charset stays as it is, and apart from what can be read.
       {"a =?x?Q?=E4,?=\r\n =?x?Q?b?= =?utf-8?Q?=C3=A4?=", "a =?x?Q?=E4,?= =?x?Q?b?= \u00E4"},
       {"=?utf-8?Q?=EF=BF=BD?= =?utf-8//ignore?Q?=E4?=", "\uFFFD =?utf-8//ignore?Q?=E4?="},

@@ -97,7 +97,8 @@ std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_v
     }
     if (!refused) continue;
     converted += "\uFFFD";
-    // There, two bytes that look like ASCII are one letter.
+    if (name == "UTF-7") iconv(converter, nullptr, nullptr, nullptr, nullptr);  // ends its Base64
+    // Two bytes that look like ASCII are one letter there.
     const bool pair =
         name.starts_with("ISO-2022") && left > 1 && IsVisible(in[0]) && IsVisible(in[1]);
     const std::size_t refused_size = pair ? 2 : std::min<std::size_t>(left, 1);
