@@ -1,6 +1,6 @@
 // Resolving host names: over UDP with the system's servers or the caller's, over HTTPS, or through
 // the system. Over UDP the next server is asked when the former fails or is silent for a second.
-// One that has said nothing for five is asked last for a minute.
+// What that one says is kept for half a minute at most.
 //
 // Names are in ASCII: those with other letters in their "xn--" form.
 //
