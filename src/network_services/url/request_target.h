@@ -27,7 +27,7 @@ class RequestTarget {
   enum class Scheme : std::uint32_t { kNone = 0, kHttp = 1, kHttps = 2 };
 
   // From a URL, in which ":[name]" may follow the host. Raises UrlSyntaxError, and eInvalidArgument
-  // for another scheme or a name that isn't closed.
+  // for another scheme, a name that isn't closed, and a backslash before the path.
   explicit RequestTarget(string_view_t text);
 
   // Puts the address in place of the URL's host, and its port too unless that is 0.
