@@ -132,10 +132,8 @@ RequestTarget::RequestTarget(string_view_t text) {
 }
 
 void RequestTarget::SetUrl(string_t url) {
-  // Browsers take a backslash for a slash, which ends the host, and "URL:" for another scheme.
-  if (url.find('\\') < FindTail(url) || text::StartsWithIgnoreCaseAscii(url, "URL:")) {
-    ThrowCheckResultFailed(eInvalidArgument);
-  }
+  // Browsers take it for a slash, which ends the host.
+  if (url.find('\\') < FindTail(url)) ThrowCheckResultFailed(eInvalidArgument);
   UrlParts parts = ParseUrl(url);
   if (!IsAscii(parts.host)) {
     const string_t host = ToAsciiHost(parts.host);
@@ -168,7 +166,9 @@ void RequestTarget::RewriteToEndpoint(const ip_endpoint_t& endpoint) {
 }
 
 void RequestTarget::ApplyLocation(string_view_t location) {
-  const Reference base(url_);
+  std::string_view current = url_;
+  if (text::StartsWithIgnoreCaseAscii(current, "URL:")) current.remove_prefix(4);
+  const Reference base(current);
   Reference next(location);
   if (!next.scheme.empty() && next.authority.empty()) ThrowCheckResultFailed(eInvalidArgument);
 

@@ -124,9 +124,8 @@ TEST(RequestTarget, GivesTheFormsThatAreSent) {
   }
   EXPECT_EQ(Std(RequestTarget("https://me@B\u00DCcher.test:1/\u00FC").url()),
             "https://me@xn--bcher-kva.test:1/\u00FC");
-  for (const char* refused : {"ftp://h", "URL:http://h", "http://a\\@me@h/"}) {
-    EXPECT_THROW(RequestTarget{refused}, ResultCodeException) << refused;
-  }
+  EXPECT_THROW(RequestTarget("ftp://h"), ResultCodeException);
+  EXPECT_THROW(RequestTarget("http://a\\@me@h/"), ResultCodeException);
   EXPECT_THROW(RequestTarget("h/p").GetAuthority(), CheckFailedException);
 }
 
