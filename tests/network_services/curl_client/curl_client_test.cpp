@@ -58,6 +58,8 @@ TEST(CurlUrl, NamesTheHostThatPeopleSee) {
       {"http://a.test?\\@b.test", "a.test"},
   };
   for (const auto& [text, host] : cases) EXPECT_EQ(CurlUrl::Parse(text).host, host);
+  EXPECT_EQ(CurlUrl::Parse("http://a+%5C:%25@B\u00DCcher.Test:81/\u00FC?+\\#%20").text,
+            "http://a+%5C:%25@xn--bcher-kva.test:81/\u00FC?+\\#%20");
   for (const char* text : {"http://a.test\\@b.test/", "http:/a.test:\\@b.test/", "http://\xFC/"}) {
     EXPECT_THROW(CurlUrl::Parse(text), ResultCodeException) << text;
   }

@@ -6,7 +6,7 @@
 //
 // The operations that send a request have these in common:
 //   url           http or https, else eInvalidArgument. On libcurl "http://host:[/path/of/socket]/"
-//                 leads to a UNIX socket. A backslash before its path is refused: a login is written
+//                 leads to a UNIX socket. A backslash before the path is refused: a login is written
 //                 "DOMAIN%5Cuser".
 //   request_body  read from its beginning, again for each redirect; may be null
 //   response_body written while the answer arrives, on a thread that other requests share; emptied

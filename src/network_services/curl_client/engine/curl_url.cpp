@@ -72,13 +72,13 @@ CurlUrl CurlUrl::Parse(std::string text) {
   url.text = std::move(text);
   url.https = scheme == "https";
   url.host = handle.Get(CURLUPART_HOST);
+  std::ranges::transform(url.host, url.host.begin(), oxu::text::ToLowerAscii);
   if (!IsAscii(url.host)) {
     handle.Set(CURLUPART_HOST, ToAsciiHost(url.host));
     return Parse(handle.Get(CURLUPART_URL));
   }
   if (url.host.empty()) oxu::ThrowCheckResultFailed(eInvalidUrl);
   if (url.host.front() == '[') url.host = url.host.substr(1, url.host.size() - 2);
-  std::ranges::transform(url.host, url.host.begin(), oxu::text::ToLowerAscii);
   const std::string port = handle.Get(CURLUPART_PORT);
   url.names_port = !port.empty();
   url.port = url.names_port ? static_cast<std::uint16_t>(std::stoi(port)) : url.https ? 443 : 80;
