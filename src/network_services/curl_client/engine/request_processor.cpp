@@ -18,6 +18,15 @@ constexpr iid_t kNetworkInformationProviderId = 0xF36907D8;
 // them whenever the callers of a busy client happen to be between two requests.
 constexpr long kKeptConnections = 128;
 
+CurlMulti MakeMulti() {
+  CurlMulti multi(curl_multi_init());
+  // Multiplexed, a request could ride on a connection whose certificate is still being checked.
+  if (!multi || SetMultiOption(multi.get(), CURLMOPT_PIPELINING, CURLPIPE_NOTHING) != CURLM_OK) {
+    ThrowCheckFailed();
+  }
+  return multi;
+}
+
 }  // namespace
 
 AsyncHttpRequestProcessor::AsyncHttpRequestProcessor(IServiceLocator* locator,
@@ -25,11 +34,7 @@ AsyncHttpRequestProcessor::AsyncHttpRequestProcessor(IServiceLocator* locator,
     : ObjectBase(locator),
       disable_wakeup_(IsFeatureTrue(locator, tracer(), "HttpClient.CurlDisableWakeup")),
       impersonation_(locator, tracer(), impersonation_strategy),
-      multi_(curl_multi_init()) {
-  // Multiplexed, a request could ride on a connection whose certificate is still being checked.
-  if (!multi_ || SetMultiOption(multi_.get(), CURLMOPT_PIPELINING, CURLPIPE_NOTHING) != CURLM_OK) {
-    ThrowCheckFailed();
-  }
+      multi_(MakeMulti()) {
   locator->GetInterface(kNetworkInformationProviderId, 0, network_information_provider_.RefVoid());
   Trace(tracer(), kTraceInfo) << kTag << "AsyncHttpRequestProcessor " << this
                               << " impersonationStrategy: " << impersonation_strategy
@@ -145,7 +150,12 @@ bool AsyncHttpRequestProcessor::WaitForWork() {
   if (transfers_.empty()) {
     reimpersonate_ = true;
     std::unique_lock lock(mutex_);
-    work_.wait(lock, [&] { return stop_ || !tasks_.empty(); });
+    const auto has_work = [&] { return stop_ || !tasks_.empty(); };
+    // By then libcurl would use none of its connections again, but it closes them only for others.
+    if (!work_.wait_for(lock, std::chrono::minutes(2), has_work)) {
+      Guarded([&] { multi_ = MakeMulti(); });
+    }
+    work_.wait(lock, has_work);
   }
   return !stop_;
 }
@@ -219,10 +229,13 @@ void AsyncHttpRequestProcessor::Remove(CURL* easy, int code) {
   entry.mapped()->SubRequestCompleted(code);
 }
 
-// libcurl counts those in use too.
+// libcurl counts those in use too. It looks at one option when a transfer ends, which closes one
+// connection at most, and at the other before it makes a new one.
 void AsyncHttpRequestProcessor::LimitConnections() {
-  SetMultiOption(multi_.get(), CURLMOPT_MAXCONNECTS,
-                 kKeptConnections + static_cast<long>(transfers_.size()));
+  const long most = kKeptConnections + static_cast<long>(transfers_.size());
+  SetMultiOption(multi_.get(), CURLMOPT_MAXCONNECTS, most);
+  SetMultiOption(multi_.get(), CURLMOPT_MAX_TOTAL_CONNECTIONS,
+                 std::min<long>(most, max_connections_));
 }
 
 void AsyncHttpRequestProcessor::ImpersonateIfNeeded() {
