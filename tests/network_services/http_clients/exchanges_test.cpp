@@ -96,6 +96,32 @@ TEST_P(EitherStack, LosesOneRequestToConnectionsThatFellSilentTogether) {
   }
 }
 
+TEST_P(EitherStack, SendsAgainWhatLostItsConnectionInTheHandshake) {
+  const ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    if (peer.number() % 3 == 2) {
+      if (!peer.StartTls(tls) || !peer.ReadRequest()) return;
+      return void(peer.Send(HttpAnswer(200, "", "Connection: close\r\n")));
+    }
+    peer.ReadSome();
+    if (peer.number() % 3 == 1) peer.Reset();
+  });
+  const std::string address = "https://127.0.0.1:" + std::to_string(server.port());
+  for (const RequestType type : {kGet, kPost}) {
+    EXPECT_THAT(Send(MakeClient(), address, {.type = type, .body = "pay"}), HasStatus(200));
+  }
+  EXPECT_EQ(server.connections(), 6u);
+
+  // Who says why doesn't want to be asked again.
+  ScriptedServer refusing([](ScriptedServer::Connection& peer) {
+    peer.ReadSome();
+    peer.Send(std::string("\x15\x03\x03\0\x02\x02\x28", 7));  // an alert: handshake_failure
+  });
+  EXPECT_THAT(Send(MakeClient(), "https://127.0.0.1:" + std::to_string(refusing.port())),
+              EndsWith(eSslConnectError));
+  EXPECT_EQ(refusing.connections(), 1u);
+}
+
 TEST_P(EitherStack, BeginsTwiceAtMostWhatIsTooSlowForItsServer) {
   std::latch all_asked(3);
   ScriptedServer server([&](ScriptedServer::Connection& peer) {
