@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -37,9 +38,10 @@ PeerSigns GetPeerSigns(int socket) {
   tcp_info info{};
   socklen_t size = sizeof info;
   getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
+  int unconfirmed = 0;
+  ioctl(socket, TIOCOUTQ, &unconfirmed);
   const std::chrono::milliseconds silence(info.tcpi_last_data_recv);
-  return {info.tcpi_state == TCP_CLOSE || info.tcpi_unacked != 0,
-          std::chrono::steady_clock::now() - silence - kTick};
+  return {unconfirmed != 0, std::chrono::steady_clock::now() - silence - kTick};
 }
 
 bool IsReset(long system_error) { return system_error == ECONNRESET || system_error == EPIPE; }

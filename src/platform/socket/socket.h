@@ -20,8 +20,8 @@ bool IsReadable(int socket);
 
 // What a TCP connection tells of its peer, until it is closed.
 struct PeerSigns {
-  // Of a peer that has ended the connection: whether that was before its program had read all that
-  // was sent. Its system then refuses the rest, or hasn't confirmed it.
+  // Whether its system hasn't confirmed all that was sent. It does so within 40 ms, and no more
+  // once the peer has ended the connection.
   bool has_lost_bytes;
   // When something came to be read, or a moment before: never later.
   std::chrono::steady_clock::time_point last_heard;

@@ -487,7 +487,7 @@ TEST_F(Libcurl, SendsAgainWhatMetAConnectionThatTheServerWasEnding) {
       const std::string body = RandomBytes(300'000);
       for (int count = 0; count < 3; ++count) {
         const Answer answer =
-            Send(client, server->Url(), {.type = RequestType::kPost, .body = body});
+            Send(client, server->Url(), {.type = RequestType::kPut, .body = body});
         EXPECT_THAT(answer, HasStatus(200));
         EXPECT_TRUE(answer.body == body);
       }
@@ -506,9 +506,9 @@ TEST_F(Libcurl, SendsAgainAlsoWhatItHadReadOfABodyButNotSent) {
   server.Throttle();
   const Client client = MakeClient();
   for (int count = 0; count < 6; ++count) {
-    EXPECT_EQ(Send(client, server.Url(), {.type = RequestType::kPost, .body = "a"}).body, "a");
+    EXPECT_EQ(Send(client, server.Url(), {.type = RequestType::kPut, .body = "a"}).body, "a");
     const std::string body = RandomBytes(65'000);
-    const Ask large{.type = RequestType::kPost, .body = body};
+    const Ask large{.type = RequestType::kPut, .body = body};
     EXPECT_TRUE(Send(client, server.Url(), large).body == body);
   }
 }
@@ -622,23 +622,29 @@ TEST_F(Libcurl, SendsNoPostAgainThatANewConnectionHasTaken) {
   }
 }
 
-// Each connection answers once. Closing one with something unread resets it.
-TEST_F(Libcurl, SendsAPostAgainOnlyWhenAKeptConnectionEndsBeforeItIsRead) {
+TEST_F(Libcurl, SendsAPostAgainOnlyWhenAKeptConnectionEndsBeforeItHasArrived) {
+  enum class End { kForgotten, kClosed, kReset };
   const ScriptedServer::Tls tls = TlsWith(root_.Issue());
   for (const bool secure : {false, true}) {
-    for (const bool reads : {false, true}) {
-      const auto script = [&](ScriptedServer::Connection& peer) {
-        if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
-        peer.ReadRequest();
-        if (!reads) peer.Reset();
-      };
-      std::optional<ScriptedServer> server;
-      secure ? server.emplace(tls, script) : server.emplace(script);
-      const Client client = MakeClient();
+    for (const End end : {End::kForgotten, End::kClosed, End::kReset}) {
       for (const std::size_t size : {0, 3, 300'000}) {
+        std::promise<bool> may_forget;
+        const auto script = [&](ScriptedServer::Connection& peer) {
+          if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
+          if (peer.number() > 0) return;
+          if (end == End::kForgotten) return may_forget.set_value(peer.Forget());
+          peer.ReadRequest();
+          if (end == End::kReset) peer.Reset();
+        };
+        std::optional<ScriptedServer> server;
+        secure ? server.emplace(tls, script) : server.emplace(script);
+        const Client client = MakeClient();
         const Ask ask{.type = RequestType::kPost, .body = std::string(size, 'a')};
         EXPECT_THAT(Send(client, server->Url(), ask), HasStatus(200));
-        EXPECT_EQ(Send(client, server->Url(), ask).result, reads ? eUnexpectedNetworkError : sOk)
+        if (end == End::kForgotten && !may_forget.get_future().get())
+          continue;  // takes a privilege
+        EXPECT_EQ(Send(client, server->Url(), ask).result,
+                  end == End::kForgotten ? sOk : eUnexpectedNetworkError)
             << secure << " " << size;
       }
     }
@@ -841,14 +847,17 @@ TEST_F(Libcurl, EndsABodyThatStandsStillWhenItsTimeIsUp) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(6));
 }
 
-TEST_F(Libcurl, KeepsAConnectionBesideManyThatAreInUse) {
+TEST_F(Libcurl, KeepsConnectionsBesideThoseInUseButNotTooMany) {
   constexpr std::size_t kWaiting = 150;
   std::latch done(1);
+  std::atomic<int> open = 0;
   ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    ++open;
     while (const auto request = peer.ReadRequest()) {
       if (request->target == "/wait") done.wait();
       peer.Send(HttpAnswer(200));
     }
+    --open;
   });
   const Client client = MakeClient();
   std::vector<Pending> waiting;
@@ -858,6 +867,11 @@ TEST_F(Libcurl, KeepsAConnectionBesideManyThatAreInUse) {
   EXPECT_EQ(server.connections(), kWaiting + 1);
   done.count_down();
   for (const Pending& request : waiting) EXPECT_THAT(request.Get(), HasStatus(200));
+
+  ScriptedServer another(Stall);
+  for (Pending& request : waiting) request = Start(client, another.Url());
+  WaitFor([&] { return another.connections() == kWaiting && open <= 128; });
+  for (const Pending& request : waiting) request.operation->Cancel();
 }
 
 TEST_F(Libcurl, KeepsToTheLimitOfConnections) {

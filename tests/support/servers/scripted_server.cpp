@@ -4,6 +4,7 @@
 #include <netinet/tcp.h>
 #include <signal.h>
 #include <strings.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -190,7 +191,21 @@ void ScriptedServer::Connection::WaitForClose() {
 void ScriptedServer::Connection::Reset() {
   const linger at_once{.l_onoff = 1, .l_linger = 0};
   setsockopt(socket_, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+  const int on = 1;
+  setsockopt(socket_, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
   orderly_ = false;
+}
+
+bool ScriptedServer::Connection::Forget() {
+  orderly_ = false;
+  // A confirmation that comes afterwards would be answered with a reset.
+  for (int unconfirmed = 1; unconfirmed > 0; std::this_thread::yield()) {
+    ioctl(socket_, TIOCOUTQ, &unconfirmed);
+  }
+  const int on = 1;
+  const sockaddr nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
+  return setsockopt(socket_, IPPROTO_TCP, TCP_REPAIR, &on, sizeof on) == 0 &&
+         connect(socket_, &nobody, sizeof nobody) == 0;
 }
 
 ScriptedServer::ScriptedServer(Script script)

@@ -70,9 +70,13 @@ class ScriptedServer {
 
     // Stays silent until the client hangs up.
     void WaitForClose();
-    // The connection will end with a reset, or without TLS's closing message.
+    // The connection will end with a reset, or without TLS's closing message. The client's system
+    // hears at once that what it has sent until now has arrived.
     void Reset();
     void SkipTlsShutdown() { orderly_ = false; }
+    // The connection is gone, which the client learns when it sends something. False without the
+    // right to administer the network.
+    bool Forget();
 
    private:
     bool Receive();

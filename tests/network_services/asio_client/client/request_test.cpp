@@ -157,19 +157,23 @@ TEST_F(RequestTest, SendsAgainWhenAnIdleConnectionHasDied) {
   EXPECT_EQ(server.connections(), 3u);
 }
 
-TEST_F(RequestTest, SendsAPostAgainOnlyWhenAKeptConnectionEndsBeforeItIsRead) {
-  for (const bool reads : {false, true}) {
-    ScriptedServer server([&](Peer& peer) {
-      if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
-      if (reads) return void(peer.ReadRequest());
-      peer.ReadHead();
-      peer.Reset();  // as the system does for what a server leaves unread
-    });
-    for (const std::size_t size : {0, 3, 300'000, 900'000}) {
+TEST_F(RequestTest, SendsAPostAgainOnlyWhenAKeptConnectionEndsBeforeItHasArrived) {
+  enum class End { kForgotten, kClosed, kReset };
+  for (const End end : {End::kForgotten, End::kClosed, End::kReset}) {
+    for (const std::size_t size : {0, 3, 300'000}) {
+      std::promise<bool> may_forget;
+      ScriptedServer server([&](Peer& peer) {
+        if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
+        if (peer.number() > 0) return;
+        if (end == End::kForgotten) return may_forget.set_value(peer.Forget());
+        peer.ReadRequest();
+        if (end == End::kReset) peer.Reset();
+      });
       ASSERT_EQ(Fetch(server.Url()).status, 200);
+      if (end == End::kForgotten && !may_forget.get_future().get()) continue;  // takes a privilege
       RequestSettings post = Put(server.Url(), std::string(size, 'a'));
       post.method = RequestType::kPost;
-      EXPECT_EQ(Fetch(post).result, reads ? eUnexpectedNetworkError : sOk) << size;
+      EXPECT_EQ(Fetch(post).result, end == End::kForgotten ? sOk : eUnexpectedNetworkError) << size;
     }
   }
 }

@@ -172,16 +172,11 @@ TEST_F(TlsTest, SendsAgainWhatMeetsADyingHttp2Session) {
   }
 }
 
-TEST_F(TlsTest, SendsAPostAgainOnlyWhenAnIdleHttp2SessionEndsBeforeItIsRead) {
+TEST_F(TlsTest, SendsNoPostAgainThatHasArrivedOnAnHttp2Session) {
   settings_.httpVersion = http::kHttp2;
   ScriptedServer::Tls tls = Tls();
   tls.alpn = "h2";
-  const struct {
-    bool ping, reset;  // a reset is what the system sends for bytes that the server leaves unread
-    result_t result;
-  } cases[] = {{false, true, sOk},
-               {false, false, eUnexpectedNetworkError},
-               {true, true, eUnexpectedNetworkError}};
+  const struct { bool ping, reset; } cases[] = {{false, true}, {false, false}, {true, true}};
   for (const auto& test : cases) {
     std::atomic<int> requests = 0;
     ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
@@ -194,7 +189,42 @@ TEST_F(TlsTest, SendsAPostAgainOnlyWhenAnIdleHttp2SessionEndsBeforeItIsRead) {
                             return false;
                           }));
     EXPECT_EQ(Fetch(server.Url()).status, 200);
-    EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).result, test.result);
+    EXPECT_EQ(Fetch(RequestSettings(RequestType::kPost, server.Url())).result,
+              eUnexpectedNetworkError);
+    EXPECT_EQ(requests, 2);
+  }
+}
+
+// A crowd takes few connections, and finds none of the others that the server has forgotten too.
+TEST_F(TlsTest, SendsAgainWhatMeetsForgottenHttp2Sessions) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  constexpr int kForgotten = 6;
+  for (const RequestType type : {RequestType::kGet, RequestType::kPost}) {
+    std::latch all_asked(kForgotten), all_forgotten(kForgotten);
+    std::atomic<bool> may_forget = true;
+    ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
+                            if (peer.number() >= kForgotten) return SendOk(peer, stream);
+                            all_asked.arrive_and_wait();
+                            SendOk(peer, stream);
+                            if (!peer.Forget()) may_forget = false;
+                            all_forgotten.count_down();
+                            return false;
+                          }));
+    std::vector<Fetching> all;
+    const RequestSettings post(RequestType::kPost, server.Url());
+    while (all.size() < kForgotten) all.push_back(Start(post));
+    for (const Fetching& fetching : all) EXPECT_EQ(fetching.Wait().status, 200);
+    all_forgotten.wait();
+    if (!may_forget) GTEST_SKIP() << "Takes the right to administer networks";
+
+    all.clear();
+    while (all.size() < (type == RequestType::kGet ? 90 : 1)) {
+      all.push_back(Start(RequestSettings(type, server.Url())));
+    }
+    for (const Fetching& fetching : all) EXPECT_EQ(fetching.Wait().status, 200);
+    EXPECT_EQ(server.connections(), kForgotten + 1u);
   }
 }
 
