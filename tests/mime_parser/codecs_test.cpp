@@ -183,6 +183,7 @@ TEST(HeaderLine, Decodes) {
       {"=?x?B?SG\r\n k=?= =?x?Q?=4\r\n1\u00E4?= =??Q?b?= =?x/y z?Q?c?=", "HiA\u00E4bc"},
       // In the charset that is named, or at least UTF-8. Characters may be cut in half.
       {"=?ISO-8859-1*de?Q?=FC_=80?= =?koi8-r?B?08PE?=", "\u00FC \u20AC\u0441\u0446\u0434"},
+      {"=?us-ascii?Q?=D1=8F?= =?iso-2022-jp?Q?=E3=81=82?=", "\u044F\u3042"},
       {"=?big5?B?pQ==?=\r\n =?big5?B?XA==?=", "\u529F"},
       {"=?x-sjis?B?h0A=?= =?ks_c_5601-1987?B?jGM=?= =?gb2312?B?h+U=?=", "\u2460\uB620\u56E7"},
       {"=?utf-16?B?/v8A6Q==?= =?utf-16?B?6QA=?= a =?utf-16?B?6QA=?=", "\u00E9\uE900 a \u00E9"},
@@ -190,7 +191,8 @@ TEST(HeaderLine, Decodes) {
       // A letter that means nothing there takes no other one with it.
       {"=?us-ascii?Q?a=81.b?= =?utf-8?Q?=E4.b?=", "a\uFFFD.b\xE4.b"},
       {"=?iso-2022-jp?B?GyRCLSElRhsoQg==?=", "\uFFFD\u30C6"},
-      {"=?iso-2022-jp?Q?=1B$a=FF.b?= =?utf-7?Q?+AO-.b?=", "\x1B$a\uFFFD.b\uFFFD.b"},
+      {"=?iso-2022-jp?Q?=1B$a=FF.b?= =?utf-7?Q?+AO-=FF.b?=", "\x1B$a\uFFFD.b\uFFFD\uFFFD.b"},
+      {"=?utf-16?B?YQAuAGIAYw==?=", "a.b\uFFFD"},
       // What is in no known charset stays as it is, and apart from what can be read.
       {"a =?x?Q?=E4,?=\r\n =?x?Q?b?= =?utf-8?Q?=C3=A4?=", "a =?x?Q?=E4,?= =?x?Q?b?= \u00E4"},
       {"=?utf-8?Q?=EF=BF=BD?= =?utf-8//ignore?Q?=E4?=", "\uFFFD =?utf-8//ignore?Q?=E4?="},

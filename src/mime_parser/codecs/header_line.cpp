@@ -150,11 +150,12 @@ void encodeHeaderLine(std::string_view text, std::string& out, std::string_view 
 std::optional<std::string> decodeCharset(std::string_view charset, const std::string& text) {
   const std::string_view name = charset.substr(0, charset.find('*'));  // a language may follow
   if (oxu::text::EqualsIgnoreCaseAscii(name, "utf-8")) return text;
-  if (auto decoded = oxu::platform::CharsetToUtf8(name, text)) return decoded;
-  // An escape sequence to another alphabet would be UTF-8, too.
-  const bool utf8 = text.find('\x1B') == text.npos &&
+  const auto decoded = oxu::platform::CharsetToUtf8(name, text);
+  if (decoded && decoded->find("\uFFFD") == decoded->npos) return decoded;
+  // An escape sequence to another alphabet would be UTF-8, too, and so would much of UTF-16.
+  const bool utf8 = text.find_first_of(std::string_view("\x1B\0", 2)) == text.npos &&
                     oxu::text::ToUtf8Lossy(oxu::text::ToWideLossy(text)) == text;
-  return utf8 ? std::optional(text) : std::nullopt;
+  return utf8 ? text : decoded;
 }
 
 void decodeNext(std::string_view& text, std::string& out,
