@@ -49,7 +49,7 @@ TEST(HeaderField, ReadsNameValueAndParameters) {
 TEST(HeaderField, JoinsAndDecodesParameters) {
   const std::pair<std::string, std::string> cases[] = {
       {"n*1=def; N*00=abc", "abcdef"},
-      {"n*0*=UTF-8'en'a%20b; n*1*=c%2xd%4; n*2=%20", "a bc\2d%4%20"},
+      {"n*0*=UTF-8'en'a%20b; n*1*=c%a.d%4; n*2=%20", "a bc%a.d%4%20"},
       {"n*=''a%20b", "a b"},
       {"n*=a%20b'c", "a b'c"},
       {"n=\"=?x?Q?a_b?=\"", "a b"},
@@ -111,6 +111,9 @@ TEST(HeaderField, HostileTextTakesLinearTime) {
     HeaderField{text};
     FoldFieldLine("To", EncodeFieldText("To", DecodeFieldText("To", '"' + text)), "\n");
   }
+  const HeaderField runs("T: a; n*0*=" + Repeated("x", 1'000'000) + "''; " +
+                         Repeated("n*1=a; n*1*=b; ", 100'000));
+  EXPECT_EQ(runs.readParam("n").size(), 200'000u);
 }
 
 TEST(HeaderList, FindsRemovesAndAdds) {

@@ -114,17 +114,17 @@ class StructuredValueReader {
   StructuredValue result_;
 };
 
-// An escape has one or two digits, and always takes three bytes.
 void percentDecode(std::string_view text, std::string& out) {
+  using oxu::text::HexDigitValue;
   for (std::size_t at = 0; at < text.size(); ++at) {
-    const int high =
-        text[at] == '%' && at + 2 < text.size() ? oxu::text::HexDigitValue(text[at + 1]) : -1;
-    if (high < 0) {
-      if (!isBreak(text[at])) out += text[at];
-      continue;
+    const bool escape = text[at] == '%' && at + 2 < text.size();
+    const int byte = escape ? HexDigitValue(text[at + 1]) << 4 | HexDigitValue(text[at + 2]) : -1;
+    if (byte >= 0) {
+      out += static_cast<char>(byte);
+      at += 2;
+    } else if (!isBreak(text[at])) {
+      out += text[at];
     }
-    const int low = oxu::text::HexDigitValue(text[at += 2]);
-    out += static_cast<char>(low < 0 ? high : high << 4 | low);
   }
 }
 
@@ -206,7 +206,8 @@ std::string paramText(std::span<const HeaderParam> params) {
     if (!charset) {
       const std::size_t charsetEnd = value.find('\'');
       const std::size_t languageEnd = value.find('\'', charsetEnd + 1);  // none without the first
-      charset = value.substr(0, languageEnd == value.npos ? 0 : charsetEnd);
+      // No name is longer than that, and each run of sections looks it up again.
+      charset = value.substr(0, languageEnd == value.npos ? 0 : charsetEnd).substr(0, 75);
       value.remove_prefix(languageEnd + 1);
     }
     percentDecode(value, coded);
