@@ -1,8 +1,7 @@
 // Files that only this process uses, and only while it runs.
 //
-// The file has a name that can't be guessed, its owner alone may open it, and a lock on it tells
-// other processes that it is in use. Whoever the calling thread acts for, it belongs to the
-// process.
+// The file has a name that can't be guessed, and its owner alone may open it. Whoever the calling
+// thread acts for, it belongs to the process.
 #pragma once
 
 #include <oxu/runtime/result.h>
@@ -37,9 +36,5 @@ class TemporaryFile {
 // Turns a folder into the path of a new temporary file there. An empty one becomes the system's
 // folder first. eBufferTooSmall for a path of more than 260 characters, unless it is a UNC path.
 result_t MakeTemporaryFileName(wstring_t& path);
-
-// Deletes the temporary files that nobody uses: those of processes that did not live to do it. Only
-// the process's own user's are looked at.
-void SweepTemporaryFiles(wstring_view_t folder);
 
 }  // namespace oxu

@@ -8,7 +8,6 @@
 #include <oxu/runtime/host_services.h>
 
 #include "filesystem_services/io_factories/cached_temporary_io.h"
-#include "filesystem_services/io_factories/temporary_file.h"
 #include "filesystem_services/io_factories/temporary_file_io.h"
 #include "oxu/runtime/file/temp_path.h"
 #include "oxu/runtime/object/object.h"
@@ -26,7 +25,6 @@ class TemporaryIoFactory : public ObjectBase,
                                    << " - temporary files will not be cached";
     }
     ChooseFolder();
-    if (!folder_.empty()) SweepTemporaryFiles(folder_);
   }
 
   result_t CreateTemporaryIo(IIO** out) override { return Create(std::nullopt, out); }

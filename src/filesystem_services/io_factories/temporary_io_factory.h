@@ -7,8 +7,7 @@
 namespace oxu {
 
 // A new factory with one reference, which is the caller's. Of the locator it asks for the memory
-// cache manager and for the host's folder, "%TempIODirectory%", and it goes on without them. What
-// ended processes left in that folder is deleted.
+// cache manager and for the host's folder, "%TempIODirectory%", and it goes on without them.
 //
 // Raises GetInterfaceException when the locator has no allocator or no tracer.
 IObject* CreateTemporaryIoFactory(const ConstructionContext& context);

@@ -1,9 +1,7 @@
 #include <oxu/filesystem_services/temporary_io.h>
 
 #include <sys/stat.h>
-#include <unistd.h>
 
-#include <algorithm>
 #include <string>
 #include <thread>
 #include <vector>
@@ -14,10 +12,8 @@
 #include <oxu/runtime/file_io.h>
 
 #include "fake_memory_cache.h"
-#include "filesystem_services/io_factories/temporary_file.h"
 #include "filesystem_services/io_factories/temporary_io_factory.h"
 #include "oxu/runtime/process/live_objects.h"
-#include "support/processes.h"
 #include "support/temporary_folder.h"
 #include "support/test_services.h"
 
@@ -114,46 +110,6 @@ TEST_F(TemporaryIoTest, IsNotDeletedUnderAWrite) {
     for (; !stop.stop_requested(); std::this_thread::yield()) deletable->Delete();
   });
   for (int round = 0; round < 2000; ++round) ASSERT_EQ(Write(io), sOk);
-}
-
-TEST_F(TemporaryIoTest, SweepsWhatKilledProcessesLeft) {
-  const auto leave = [&](auto report) { report(Write(Create())); };
-  ChildProcess dead(leave);
-  const std::vector<std::string> left = Files();
-  ChildProcess alive(leave);
-  EXPECT_EQ(Files().size(), 2u);
-  dead.Kill();
-
-  const std::string not_ours = "VL00000000-0000-4000-8000-00000000000g";
-  const std::string link = "VL00000000-0000-4000-8000-000000000000";
-  folder_.Write(not_ours, "");
-  std::filesystem::create_symlink(not_ours, folder_.path() / link);
-  // Another user may hold his file so that opening it takes long.
-  const std::string another_users = "VL00000000-0000-4000-8000-000000000001";
-  folder_.Write(another_users, "");
-  const bool given_away =
-      chown((folder_.path() / another_users).c_str(), getuid() + 1, getgid()) == 0;
-
-  Factory();
-  const std::vector<std::string> files = Files();
-  EXPECT_EQ(files.size(), given_away ? 4u : 3u);
-  EXPECT_THAT(files, testing::IsSupersetOf({not_ours, link}));
-  EXPECT_EQ(std::ranges::count(files, another_users), given_away);
-  EXPECT_THAT(files, testing::Not(testing::Contains(left.at(0))));
-}
-
-// The sweep may see a file that is made but not locked yet.
-TEST_F(TemporaryIoTest, SweepsLeaveNewFilesAlone) {
-  std::atomic<bool> done = false;
-  std::jthread sweeper([&] {
-    while (!done) SweepTemporaryFiles(folder_.Name(""));
-  });
-  for (int i = 0; i < 2000; ++i) {
-    TemporaryFile file;
-    ASSERT_EQ(file.Create(folder_.Name("")), sOk);
-    ASSERT_EQ(Files().size(), 1u);
-  }
-  done = true;
 }
 
 TEST_F(TemporaryIoTest, FoldersThatCannotBeUsed) {
