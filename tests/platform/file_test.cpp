@@ -118,7 +118,6 @@ TEST_F(FileTest, ThatIsReplacedStaysItsOwners) {
   EXPECT_EQ(status.st_gid, 23456u);
 }
 
-// A draft that has a name from the beginning may pass for a left one until it is locked.
 TEST_F(FileTest, SavesThatMeetDontFail) {
   const SmallDisk no_proc("/proc");  // without which no draft gets its name at the end
   if (!no_proc.mounted()) GTEST_SKIP() << "Needs the right to mount";

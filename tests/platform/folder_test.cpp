@@ -8,7 +8,6 @@
 
 #include <filesystem>
 #include <iterator>
-#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -82,29 +81,21 @@ TEST_F(FolderTest, TakesOnlyNames) {
   }
 }
 
-// Where files get their names at once, as on a network's disk, a process that dies with one half
-// written leaves it behind.
-TEST_F(FolderTest, KeepsNothingOfSavesThatDied) {
+// Where files get their names at once, as on a network's disk. Whose drafts are whose can't be told
+// there, so each save removes its own.
+TEST_F(FolderTest, SavesLeaveAloneWhatOthersMade) {
   const SmallDisk no_proc("/proc");  // without which no draft gets its name at the end
   if (!no_proc.mounted()) GTEST_SKIP() << "Needs the right to mount";
+  const fs::path home = root_.path() / "way/home";
+  const auto files = [&] { return std::distance(fs::directory_iterator(home), {}); };
   root_.Write("way/home/file.20261227T082800Z.draft", "a user's own");
-  const auto count = [&] {
-    return std::distance(fs::directory_iterator(root_.path() / "way/home"), {});
-  };
-  for (int i = 0; i < 3; ++i) {
-    const pid_t dying = fork();
-    if (dying == 0) (void)folder_.ReplaceFile(u"file", "x", [](File&) -> Error { _exit(0); });
-    ASSERT_EQ(waitpid(dying, nullptr, 0), dying);
-    EXPECT_EQ(count(), 3);
+  for (int killed = 1; killed <= 3; ++killed) {
+    const pid_t saver = fork();
+    if (saver == 0) (void)folder_.ReplaceFile(u"file", "x", [](File&) -> Error { _exit(0); });
+    ASSERT_EQ(waitpid(saver, nullptr, 0), saver);
+    EXPECT_EQ(root_.Read("way/home/file"), "ours");
+    EXPECT_EQ(files(), 2 + killed);
   }
-  std::vector<pid_t> savers(12);
-  for (pid_t& saver : savers) {
-    saver = fork();
-    if (saver == 0) (void)folder_.ReplaceFile(u"file", "x", [](File&) -> Error { _exit(pause()); });
-  }
-  while (count() < 2 + std::ssize(savers)) usleep(1000);
-  for (const pid_t saver : savers) kill(saver, SIGKILL);
-  for (const pid_t saver : savers) waitpid(saver, nullptr, 0);
 
   const auto keep_rights = [](File&) { return kNoError; };
   ASSERT_EQ(folder_.ReplaceFile(u"file", "last",
@@ -116,7 +107,7 @@ TEST_F(FolderTest, KeepsNothingOfSavesThatDied) {
                                 }),
             kNoError);
   EXPECT_EQ(root_.Read("way/home/file"), "last");
-  EXPECT_EQ(count(), 2);
+  EXPECT_EQ(files(), 2 + 3);
 }
 
 TEST_F(FolderTest, WaitsForNoLease) {

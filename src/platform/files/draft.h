@@ -9,9 +9,8 @@
 
 namespace oxu::platform {
 
-// It has no name until it is whole, where the file system allows that. All drafts for one file have
-// the same few names: so the next one finds and removes what a process left that died, without a
-// look at the other files of the folder.
+// It has no name until it is whole, where the file system allows that. A process that is killed
+// while it has one leaves it behind.
 class Draft {
  public:
   // For the file `target` of an open folder.
@@ -30,12 +29,8 @@ class Draft {
   Error Publish();
 
  private:
+  // One that nobody can foresee.
   Error TakeName();
-  // kAlreadyExists when another draft has it.
-  Error TryName(const std::string& name);
-  // One whose process has died. Answers whether there was any.
-  bool RemoveLeft(const std::string& name) const;
-  bool IsNamed(const File& file, const std::string& name) const;
 
   const int folder_;
   const std::string& target_;

@@ -2,7 +2,6 @@
 // this folder only.
 #pragma once
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -35,8 +34,5 @@ Error OpenFileAt(int folder, const char* name, std::uint32_t access, std::uint32
 Error ReadFileFacts(int folder, const char* name, FileInformation* information);
 
 Error RenameFileAt(int folder, const char* from, const char* to, Existing existing);
-
-// Whether the name is still that of a file that was opened by it.
-bool StillNamed(int folder, const char* name, const struct stat& opened);
 
 }  // namespace oxu::platform

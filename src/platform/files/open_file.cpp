@@ -87,6 +87,13 @@ Error Translate(std::uint32_t access, std::uint32_t disposition, std::uint32_t o
   return kNoError;
 }
 
+// Whether the name is still that of a file that was opened by it.
+bool StillNamed(const Place& place, const struct stat& opened) {
+  struct stat named;
+  return fstatat(place.folder, place.name, &named, 0) == 0 && named.st_dev == opened.st_dev &&
+         named.st_ino == opened.st_ino;
+}
+
 // Never hangs on a pipe that nobody writes to, also where one takes the place of a leased file.
 int OpenNative(const Place& place, const OpenRequest& request) {
   constexpr useconds_t kLongestPause = 100'000;
@@ -146,7 +153,7 @@ Error Prepare(const File& file, const Place& place, const OpenRequest& request, 
   if (fstat(file.descriptor(), &status) != 0) return LastError().number();
   const auto refuse = [&](Error error) {
     const bool created_here = request.flags & O_EXCL;
-    if (created_here && StillNamed(place.folder, place.name, status)) {
+    if (created_here && StillNamed(place, status)) {
       unlinkat(place.folder, place.name, 0);
     }
     return error;
@@ -166,7 +173,7 @@ Error Prepare(const File& file, const Place& place, const OpenRequest& request, 
     if (!(locks_for_a_moment ? LockForAMoment(file) : TryLock(file, request.lock))) {
       return refuse(kSharingViolation);
     }
-    *stale = !StillNamed(place.folder, place.name, status);
+    *stale = !StillNamed(place, status);
     if (*stale) return kNoError;
   }
   if (request.empties) {
@@ -195,12 +202,6 @@ bool MayBeBack(int folder, const char* name) {
       fstatfs(opened.descriptor(), &system) == 0 && system.f_type == FUSE_SUPER_MAGIC;
   errno = ENOENT;
   return is_there || is_fuse;
-}
-
-bool StillNamed(int folder, const char* name, const struct stat& opened) {
-  struct stat named;
-  return fstatat(folder, name, &named, 0) == 0 && named.st_dev == opened.st_dev &&
-         named.st_ino == opened.st_ino;
 }
 
 Error OpenFileAt(int folder, const char* name, std::uint32_t access, std::uint32_t disposition,

@@ -331,7 +331,6 @@ TEST_F(SharedFileTest, KilledRivalsLoseNothing) {
   EXPECT_GT(written, 0);
   EXPECT_EQ(journal.unreadable, 0);
   EXPECT_EQ(Write(*file_, "", version), sOk);
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder_.path()), {}), 2);
 }
 
 TEST_F(SharedFileTest, NoChangeIsLostAmongRivals) {
