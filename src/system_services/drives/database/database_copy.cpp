@@ -44,7 +44,6 @@ result_t DatabaseCopy::Make(const wstring_t& folder, wstring_view_t name, Tracer
     const bool may_not_write =
         result == eAccessDenied || result == Win32ErrorToResult(platform::kWriteProtected);
     if (wstring_t temporary; may_not_write && Succeeded(filesystem::GetTempPath(temporary))) {
-      RemoveTempDatabases(temporary);
       result = CreateIn(temporary, tracer);
     }
   }
