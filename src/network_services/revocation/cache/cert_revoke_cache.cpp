@@ -61,7 +61,7 @@ CertRevokeCacheInKeyValueStorage::CertRevokeCacheInKeyValueStorage(IServiceLocat
     : ObjectBase(locator),
       services_(locator, tracer()),
       ocsp_index_(index_services(), "indexOscp2", kOcspLimit),
-      crl_index_(index_services(), "indexCrl2", kCrlLimit),
+      crl_index_(MakeCrlIndex()),
       crl_requests_(locator, tracer()),
       ocsp_requests_(locator, tracer()),
       crl_folder_(services_.default_folder) {
@@ -76,6 +76,10 @@ CertRevokeCacheInKeyValueStorage::~CertRevokeCacheInKeyValueStorage() {
 
 IndexServices CertRevokeCacheInKeyValueStorage::index_services() const {
   return {tracer(), services_.allocator.get(), services_.storage.get(), services_.serializer.get()};
+}
+
+CertRevokeFacadeIndex<CRLIndex> CertRevokeCacheInKeyValueStorage::MakeCrlIndex() const {
+  return {index_services(), "indexCrl2", kCrlLimit};
 }
 
 result_t CertRevokeCacheInKeyValueStorage::Construct(const RevokeCacheSettings& settings) {
@@ -175,11 +179,11 @@ result_t CertRevokeCacheInKeyValueStorage::FindCRLFile(string_view_t url, wstrin
           << "Cant find CRL file " << file << ": " << ResultCodeWithText{result};
       return result;
     }
-    crl_index_.ReadDataFromStorage();  // another process may have fetched the list anew
+    // Another process may have fetched the list anew, so what is stored comes first.
     CRLIndexItem item;
-    if (const result_t result = crl_index_.FindIndex(name, &item); Failed(result)) {
-      ThrowCheckResultFailedWithMessage(result, u"find index for " + name);
-    }
+    result_t result = MakeCrlIndex().FindIndex(name, &item);
+    if (Failed(result)) result = crl_index_.FindIndex(name, &item);
+    if (Failed(result)) ThrowCheckResultFailedWithMessage(result, u"find index for " + name);
     *path = file;
     *info = {item.expireOn, item.startTime, std::move(item.etag), item.maxAge};
     Line(tracer(), kTraceDebug) << "Found CRLFile for " << url << " at " << file

@@ -55,6 +55,7 @@ class CertRevokeCacheInKeyValueStorage
   };
 
   IndexServices index_services() const;
+  CertRevokeFacadeIndex<CRLIndex> MakeCrlIndex() const;  // one that has not been read yet
 
   // Runs `operation` under the file lock, as the process, with the folders in place.
   template <class Operation>

@@ -128,6 +128,20 @@ TEST_F(RevocationCache, IsNoLargerWhenTwoProcessesFillIt) {
   EXPECT_EQ(CountFiles("crls"), 100u);
 }
 
+// What others have dropped is not remembered, and not brought back.
+TEST_F(RevocationCache, IsNoLargerForAProcessThatOnlyReads) {
+  ASSERT_EQ(StoreCrl("a", 24h), sOk);
+  const auto reader = std::exchange(cache_, nullptr);
+  Reopen();
+  for (int index = 0; index < 120; ++index) {
+    ASSERT_EQ(StoreCrl(std::to_string(index), std::chrono::minutes(index)), sOk);
+    ASSERT_EQ(reader->FindCRLFile("a", &path_, &info_), sOk);
+  }
+  const std::size_t size = storage_->values["indexCrl2"].size();
+  ASSERT_EQ(reader->UpdateCRLStartTime("a", TestTime(), std::nullopt), sOk);
+  EXPECT_EQ(storage_->values["indexCrl2"].size(), size);
+}
+
 TEST_F(RevocationCache, KeepsWhatItFailsToReplace) {
   ASSERT_EQ(StoreStatus("a", "old"), sOk);
   storage_->unwritable = "a";
