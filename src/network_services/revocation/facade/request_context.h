@@ -6,9 +6,30 @@
 #pragma once
 
 #include "network_services/revocation/facade/chain_check.h"
-#include "network_services/revocation/facade/check_state.h"
 
 namespace network_services::certificate_revocation_checker {
+
+// Where the walk over a chain stands.
+enum class CheckType : std::uint32_t { kCheckingOscp, kCheckingCrls, kCheckingOscpStatus };
+
+struct CheckState {
+  std::uint32_t m_currentCertId = 0;
+  std::uint32_t m_currentOscpUrlId = 0;
+  std::uint32_t m_currentCrlUrlId = 0;
+  CheckType m_checkType = CheckType::kCheckingOscp;
+  CertificateStatus m_currentResultStatus = CertificateStatus::kGood;
+  result_t m_currentCheckResult = eNotInitialized;  // until a step has reported
+};
+
+inline TraceStream& operator<<(TraceStream& stream, const CheckState& state) {
+  constexpr std::string_view kTypes[] = {"CheckingOscp", "CheckingCrls", "CheckingOscpStatus"};
+  return stream << "{ m_currentCertId " << state.m_currentCertId << "; m_currentOscpUrlId "
+                << state.m_currentOscpUrlId << "; m_currentCrlUrlId " << state.m_currentCrlUrlId
+                << "; m_checkType " << kTypes[static_cast<std::uint32_t>(state.m_checkType)]
+                << "; m_currentResultStatus " << state.m_currentResultStatus
+                << "; m_currentCheckResult "
+                << ResultCodeWithText{state.m_currentCheckResult, HttpsErrorText} << "} ";
+}
 
 class RequestContext : public ChainCheck, public std::enable_shared_from_this<RequestContext> {
  public:
