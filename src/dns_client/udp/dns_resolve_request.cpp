@@ -93,9 +93,7 @@ Step<SingleResolveResults> DnsResolveRequest::Run() {
 auto DnsResolveRequest::FindWordThatCounts() const -> const Server* {
   bool is_final = true;  // no former server may still say something else
   for (const auto& server : asked_) {
-    if (server->HasAddresses() || (server->HasAnswered() && is_final)) {
-      return server.get();
-    }
+    if (server->HasAddresses() || (server->HasAnswered() && is_final)) return server.get();
     if (server->IsPending() && server->periods < kLatePeriods) is_final = false;
   }
   return nullptr;
