@@ -64,9 +64,14 @@ result_t SharedFileAccessor::GetPath(wstring_t* path) {
 result_t SharedFileAccessor::Read(vector_t<std::uint8_t>* payload, std::uint32_t* version) {
   return Guarded(tracer(), kSharedFileTag, [&] {
     SharedFolder folder;
+    std::uint64_t written;
     result_t result = folder.Open(path_);
     if (Failed(result)) return result;
-    if (File file; folder.OpenForReading(path_, &file) == eFileNotFound) return ePathNotFound;
+    // On a network folder each can miss a file that is just being replaced, also the one that waits.
+    if (File file; Failed(folder.GetLastWriteTime(path_, &written)) &&
+                   Failed(folder.OpenForReading(path_, &file))) {
+      return ePathNotFound;
+    }
 
     LockFile lock(tracer(), folder, lock_path_);
     result = CheckBrokenLock(folder, lock);
