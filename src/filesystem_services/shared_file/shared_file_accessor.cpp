@@ -67,7 +67,7 @@ result_t SharedFileAccessor::Read(vector_t<std::uint8_t>* payload, std::uint32_t
     std::uint64_t written;
     result_t result = folder.Open(path_);
     if (Failed(result)) return result;
-    // On a network folder each can miss a file that is just being replaced, also the one that waits.
+    // On a network folder each can miss a file that is just being replaced.
     if (File file; Failed(folder.GetLastWriteTime(path_, &written)) &&
                    Failed(folder.OpenForReading(path_, &file))) {
       return ePathNotFound;
