@@ -496,6 +496,19 @@ TEST_F(Libcurl, SendsAgainWhatMetAConnectionThatTheServerWasEnding) {
   }
 }
 
+TEST_F(Libcurl, SendsAgainOnOneConnectionAlsoWhereItsHandshakeTakesLong) {
+  const ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    if (peer.number() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+    if (peer.StartTls(tls) && peer.ReadRequest()) peer.Send(HttpAnswer(200));
+    peer.ReadRequest();
+  });
+  const Client client = MakeClient();
+  const std::string url = "https://127.0.0.1:" + std::to_string(server.port());
+  for (int count = 0; count < 2; ++count) EXPECT_THAT(Send(client, url), HasStatus(200));
+  EXPECT_EQ(server.connections(), 2u);
+}
+
 TEST_F(Libcurl, SendsAgainAlsoWhatItHadReadOfABodyButNotSent) {
   ScriptedServer server(TlsWith(root_.Issue()), [](ScriptedServer::Connection& peer) {
     const auto first = peer.ReadRequest();

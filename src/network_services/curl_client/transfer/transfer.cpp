@@ -152,7 +152,6 @@ void Transfer::SetCallbacks() {
 void Transfer::Start(std::function<void()> completed) {
   request_.timings.OnStart(RequestPhase::kTransfer);
   SetTimeouts(handles_, request_);
-  latest_movement_ = SentRequest::Clock::now();
   completed_ = std::move(completed);
   try {
     processor().RegisterRequest(shared_from_this());
@@ -280,6 +279,8 @@ void Transfer::WriteDecoded(oxu::byte_range_t data, std::size_t count) {
 curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
   log_(kTraceInfo) << " OnCurlOpenSocket";
   if (IsRepeatedByLibcurl()) return CURL_SOCKET_BAD;
+  sent_.reset();
+  latest_movement_ = SentRequest::Clock::now();
   const oxu::ip_endpoint_t remote = oxu::network::ToEndpoint(address.addr);
   if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
   Report(ConnectionEvent::kConnecting, "Connecting");
