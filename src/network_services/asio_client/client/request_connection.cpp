@@ -72,7 +72,7 @@ RequestConnection::RequestConnection(ClientServices& client, ITracer* tracer,
                 request_.method != RequestType::kPost || request_.isRepeatablePost} {}
 
 Step<> RequestConnection::Begin() {
-  vain_attempts_ = 0;
+  vain_attempts_ = refusals_ = 0;
   may_use_http2_ = client_.settings.httpVersion == http::kHttp2 && target_.is_https();
   limit_.Start(request_.connectTimeout);
   co_await proxies_.Load();
@@ -163,9 +163,9 @@ void RequestConnection::LeaveHttp2Session() {
 
 // A server that restarts may drop what shares a session without a word. And bodies share the
 // session's window of 64 KiB: a server that doesn't read one of them would hold up the others. Who
-// was lost twice could be so again among others.
+// was refused twice could be so again among others.
 bool RequestConnection::NeedsOwnSession() const {
-  return vain_attempts_ > 1 || !sent_.may_be_done_twice ||
+  return refusals_ > 1 || !sent_.may_be_done_twice ||
          request_.body.GetSize().value_or(0) > kMostSharedBody;
 }
 
@@ -179,6 +179,7 @@ bool RequestConnection::ReplaceDeadConnection(const IHttpTransport* transport) {
   // Over HTTP/2 the answer to a ping may be what it hasn't read.
   sent_.partly_unread = socket && socket->last_heard() < sent_.sent && socket->HasLostBytes();
   if (!sent_.MayBeSentAgain(vain_attempts_) || ++vain_attempts_ == kMostVainAttempts) return false;
+  if (sent_.untouched) ++refusals_;
   pause_ = Deadline((vain_attempts_ - 1) * kPause);
   if (transport && transport->IsHttp2()) {
     may_use_http2_ = !http2_->WantsHttp1();

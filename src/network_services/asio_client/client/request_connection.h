@@ -104,6 +104,7 @@ class RequestConnection {
   std::uint16_t tunnel_status_ = 0;
   http::SentRequest sent_;
   int vain_attempts_ = 0;                  // to get any byte of an answer
+  int refusals_ = 0;                       // among them
   oxu::Deadline pause_{0};                 // before the next attempt
   std::shared_ptr<TcpSocket> connection_;  // null once an HTTP/2 session has it
   bool keep_alive_ = false;                // once the request is through with it

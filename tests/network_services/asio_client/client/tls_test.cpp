@@ -228,6 +228,22 @@ TEST_F(TlsTest, SendsAgainWhatMeetsForgottenHttp2Sessions) {
   }
 }
 
+TEST_F(TlsTest, ACrowdThatLosesItsHttp2SessionTwiceTakesOneMore) {
+  settings_.httpVersion = http::kHttp2;
+  ScriptedServer::Tls tls = Tls();
+  tls.alpn = "h2";
+  constexpr int kCrowd = 90;
+  std::atomic<int> requests = 0;
+  ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
+                          if (++requests > 2 * kCrowd) return SendOk(peer, stream);
+                          return requests % kCrowd != 0;
+                        }));
+  std::vector<Fetching> all;
+  while (all.size() < kCrowd) all.push_back(Start(Get(server.Url())));
+  for (const Fetching& fetching : all) EXPECT_EQ(fetching.Wait().status, 200);
+  EXPECT_EQ(server.connections(), 3u);
+}
+
 TEST_F(TlsTest, GoesOverToHttp1WhereTheServerWantsThat) {
   settings_.httpVersion = http::kHttp2;
   ScriptedServer::Tls tls = Tls();
