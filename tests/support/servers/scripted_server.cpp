@@ -184,6 +184,10 @@ void ScriptedServer::Connection::SendSessionTicket() {
   SSL_do_handshake(tls_);
 }
 
+bool ScriptedServer::Connection::SendWithoutTls(std::string_view bytes) {
+  return write(socket_, bytes.data(), bytes.size()) == static_cast<ssize_t>(bytes.size());
+}
+
 void ScriptedServer::Connection::WaitForClose() {
   while (Receive()) received_.clear();
 }

@@ -67,6 +67,7 @@ class ScriptedServer {
     // False when the connection has ended.
     bool Send(std::string_view bytes);
     void SendSessionTicket();
+    bool SendWithoutTls(std::string_view bytes);
 
     // Stays silent until the client hangs up.
     void WaitForClose();

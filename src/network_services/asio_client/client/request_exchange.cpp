@@ -2,7 +2,7 @@
 #include "network_services/asio_client/client/http_request_impl.h"
 #include "network_services/asio_client/http2/nghttp_error.h"
 #include "network_services/http/headers.h"
-#include "network_services/socket/boost_error.h"
+#include "network_services/tls/ssl_error_exception.h"
 #include "oxu/runtime/sync/guards.h"
 #include "oxu/runtime/trace/boundary.h"
 
@@ -16,12 +16,14 @@ namespace {
 constexpr std::uint64_t kMostUnreadMilliseconds = 5000;
 
 // Whether it was the connection that failed, and not the caller's body or a limit. None was there
-// where nobody listens, and what OpenSSL finds wrong would be so again.
+// where nobody listens, and what OpenSSL finds wrong in a handshake would be so again.
 bool IsOfConnection(const std::exception_ptr& failure) {
   try {
     std::rethrow_exception(failure);
+  } catch (const network_services::SslErrorException& error) {
+    return !IsSslCategoryError(error);
   } catch (const network_services::BoostErrorCodeException& error) {
-    return error.GetResultCode() != network_services::eCouldntConnect && !IsSslCategoryError(error);
+    return error.GetResultCode() != network_services::eCouldntConnect;
   } catch (const network_services::NgHttpErrorCodeException&) {
     return true;
   } catch (...) {

@@ -159,12 +159,14 @@ TEST_F(TlsTest, SendsAgainWhatMeetsADyingHttp2Session) {
   settings_.httpVersion = http::kHttp2;
   ScriptedServer::Tls tls = Tls();
   tls.alpn = "h2";
-  for (const bool reset : {false, true}) {
+  enum class End { kOrderly, kReset, kNonsense };
+  for (const End end : {End::kOrderly, End::kReset, End::kNonsense}) {
     // The first connection ends with its second request unanswered.
     std::atomic<int> requests = 0;
     ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
                             if (++requests != 2) return SendOk(peer, stream);
-                            if (reset) peer.Reset();
+                            if (end == End::kReset) peer.Reset();
+                            if (end == End::kNonsense) peer.SendWithoutTls("HTTP/1.1 400");
                             return false;
                           }));
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Fetch(server.Url()).status, 200);
