@@ -242,7 +242,10 @@ Step<std::size_t> TcpSocket::AsyncRead(std::span<std::uint8_t> buffer, std::size
     read += count;
   }
   state.socket.received += read;
-  if (read != 0) state.last_heard = std::chrono::steady_clock::now();
+  // An alert also tells that the peer is there, and so does what is no TLS.
+  if (read != 0 || network_services::IsSslCategoryError(error)) {
+    state.last_heard = std::chrono::steady_clock::now();
+  }
   Trace(state.tracer, kTraceDebug) << "AsyncRead done: " << Outcome{error} << " " << read;
   if (error) Fail(error, token, "read failed", network_services::eUnexpectedNetworkError);
   co_return read;

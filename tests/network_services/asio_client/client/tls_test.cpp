@@ -178,7 +178,10 @@ TEST_F(TlsTest, SendsNoPostAgainThatHasArrivedOnAnHttp2Session) {
   settings_.httpVersion = http::kHttp2;
   ScriptedServer::Tls tls = Tls();
   tls.alpn = "h2";
-  const struct { bool ping, reset; } cases[] = {{false, true}, {false, false}, {true, true}};
+  const struct {
+    bool ping, reset;
+    std::string_view nonsense = {};  // to which the client answers with an alert
+  } cases[] = {{false, true}, {false, false}, {true, true}, {false, false, "HTTP/1.1 400"}};
   for (const auto& test : cases) {
     std::atomic<int> requests = 0;
     ScriptedServer server(tls, SpeakHttp2([&](Peer& peer, const std::string& stream) {
@@ -187,6 +190,7 @@ TEST_F(TlsTest, SendsNoPostAgainThatHasArrivedOnAnHttp2Session) {
                               peer.Send(std::string("\0\0\10\6\0\0\0\0\0and you?", 17));
                               peer.Read(17);
                             }
+                            peer.SendWithoutTls(test.nonsense);
                             if (test.reset) peer.Reset();
                             return false;
                           }));
