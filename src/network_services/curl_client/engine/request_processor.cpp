@@ -18,15 +18,6 @@ constexpr iid_t kNetworkInformationProviderId = 0xF36907D8;
 // them whenever the callers of a busy client happen to be between two requests.
 constexpr long kKeptConnections = 128;
 
-CurlMulti MakeMulti() {
-  CurlMulti multi(curl_multi_init());
-  // Multiplexed, a request could ride on a connection whose certificate is still being checked.
-  if (!multi || SetMultiOption(multi.get(), CURLMOPT_PIPELINING, CURLPIPE_NOTHING) != CURLM_OK) {
-    ThrowCheckFailed();
-  }
-  return multi;
-}
-
 }  // namespace
 
 AsyncHttpRequestProcessor::AsyncHttpRequestProcessor(IServiceLocator* locator,
@@ -34,7 +25,11 @@ AsyncHttpRequestProcessor::AsyncHttpRequestProcessor(IServiceLocator* locator,
     : ObjectBase(locator),
       disable_wakeup_(IsFeatureTrue(locator, tracer(), "HttpClient.CurlDisableWakeup")),
       impersonation_(locator, tracer(), impersonation_strategy),
-      multi_(MakeMulti()) {
+      multi_(curl_multi_init()) {
+  // Multiplexed, a request could ride on a connection whose certificate is still being checked.
+  if (!multi_ || SetMultiOption(multi_.get(), CURLMOPT_PIPELINING, CURLPIPE_NOTHING) != CURLM_OK) {
+    ThrowCheckFailed();
+  }
   locator->GetInterface(kNetworkInformationProviderId, 0, network_information_provider_.RefVoid());
   Trace(tracer(), kTraceInfo) << kTag << "AsyncHttpRequestProcessor " << this
                               << " impersonationStrategy: " << impersonation_strategy
@@ -150,12 +145,7 @@ bool AsyncHttpRequestProcessor::WaitForWork() {
   if (transfers_.empty()) {
     reimpersonate_ = true;
     std::unique_lock lock(mutex_);
-    const auto has_work = [&] { return stop_ || !tasks_.empty(); };
-    // By then libcurl would use none of its connections again, but it closes them only for others.
-    if (!work_.wait_for(lock, std::chrono::minutes(2), has_work)) {
-      Guarded([&] { multi_ = MakeMulti(); });
-    }
-    work_.wait(lock, has_work);
+    work_.wait(lock, [&] { return stop_ || !tasks_.empty(); });
   }
   return !stop_;
 }
