@@ -195,7 +195,6 @@ CURLcode TlsHook::SetupContext(SSL_CTX* context) {
   if (SSL_CTX_up_ref(context) != 1) return CURLE_FAILED_INIT;
   context_.reset(context);
   handshake_ = Handshake::kNone;
-  alerted_ = false;
   if (SSL_CTX_set_ex_data(context, GetSslCtxExDataIndex(), this) != 1) {
     log_(kTraceError) << " SSL_CTX_set_ex_data failed ";
     return CURLE_FAILED_INIT;
@@ -226,11 +225,10 @@ void TlsHook::Unbind() {
 // The start of the handshake is the first moment at which there is a connection object, and still
 // early enough to change its hello. A renegotiation comes here again, and can't change the server.
 void TlsHook::InfoCallback(const SSL* connection, int where, int) noexcept {
-  if (!(where & (SSL_CB_HANDSHAKE_START | SSL_CB_HANDSHAKE_DONE | SSL_CB_ALERT))) return;
+  if (!(where & (SSL_CB_HANDSHAKE_START | SSL_CB_HANDSHAKE_DONE))) return;
   auto* const self = static_cast<TlsHook*>(
       SSL_CTX_get_ex_data(SSL_get_SSL_CTX(connection), GetSslCtxExDataIndex()));
   if (!self) return;
-  if (where & SSL_CB_ALERT) return void(self->alerted_ = true);
   const result_t result = Guarded(self->log_.tracer(), kTag, [&] {
     if (self->handshake_ == Handshake::kNone) {
       self->handshake_ = Handshake::kStarted;

@@ -46,9 +46,6 @@ class TlsHook {
   // Takes the verdict, if there is one. Any code but CURLE_OK ends the transfer.
   CURLcode Resume();
 
-  // Whether the latest connection has ended in its handshake without a word of why.
-  bool WasCutOff() const { return handshake_ == Handshake::kStarted && !alerted_; }
-
   // At the end of the transfer: adds its reports to the request's, and answers the result that
   // takes the place of the transfer's.
   oxu::result_t Finish(oxu::result_t result);
@@ -85,7 +82,6 @@ class TlsHook {
 
   oxu::openssl::SslContextPtr context_;  // of the latest connection; it points to this hook
   Handshake handshake_ = Handshake::kNone;
-  bool alerted_ = false;  // by either side, in the handshake
   bool http2_selected_ = false;
   oxu::ObjectPtr<AsyncRevocationProxyCallback> revocation_;
   oxu::result_t verification_error_ = oxu::sOk;

@@ -279,7 +279,6 @@ void Transfer::WriteDecoded(oxu::byte_range_t data, std::size_t count) {
 curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
   log_(kTraceInfo) << " OnCurlOpenSocket";
   if (IsRepeatedByLibcurl()) return CURL_SOCKET_BAD;
-  sent_.reset();
   latest_movement_ = SentRequest::Clock::now();
   const oxu::ip_endpoint_t remote = oxu::network::ToEndpoint(address.addr);
   if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
@@ -316,9 +315,9 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
 }
 
 // libcurl sends again by itself what met the end of a kept connection, even a POST that the server
-// has worked on by then. With a body, or after a while, that is for the controller to decide.
+// has worked on by then. That is for the controller to decide.
 bool Transfer::IsRepeatedByLibcurl() {
-  if (!sent_ || header_bytes_ > 0 || (!request_.SendsBody() && sent_->IsRecent())) return false;
+  if (!sent_ || header_bytes_ > 0) return false;
   end_reason_ = CURLE_GOT_NOTHING;
   return true;
 }
@@ -397,8 +396,8 @@ void Transfer::CollectOutcome(int code) {
   outcome_.code = code;
   outcome_.result = Judge(code);
   if (tls_) outcome_.result = tls_->Finish(outcome_.result);
-  const bool cut_off = outcome_.result == eSslConnectError && tls_ && tls_->WasCutOff();
-  if (cut_off && !sent_) sent_ = SentRequest{.sent = latest_movement_, .untouched = true};
+  const bool lost_handshake = outcome_.result == eSslConnectError;
+  if (lost_handshake && !sent_) sent_ = SentRequest{.sent = latest_movement_, .untouched = true};
   if (sent_) {
     if (!socket_ && header_bytes_ == 0) {
       sent_->partly_unread = oxu::platform::IsReset(handles_.GetNumber(CURLINFO_OS_ERRNO));
@@ -407,7 +406,7 @@ void Transfer::CollectOutcome(int code) {
     const bool answered = header_bytes_ > 0 && handles_.GetNumber(CURLINFO_RESPONSE_CODE) >= 200;
     // What a server refuses over HTTP/2, libcurl has tried on several connections by itself.
     outcome_.met_ending_connection = !answered && connections_ < 2 &&
-                                     (cut_off || IsBrokenConnection(code)) &&
+                                     (lost_handshake || IsBrokenConnection(code)) &&
                                      sent_->MayBeSentAgain(request_.vain_attempts);
     if (socket_ && sent_->HasWaitedInVain(outcome_.result, latest_movement_)) {
       processor().sockets().OnVainWait(socket_->peer, sent_->sent);
