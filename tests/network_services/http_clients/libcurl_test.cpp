@@ -768,6 +768,22 @@ TEST_F(Libcurl, PestersNoServerThatRefusesOverHttp2) {
   EXPECT_LE(server.connections(), 6u);
 }
 
+TEST_F(Libcurl, GoesOverToHttp1WhereTheServerWantsThat) {
+  ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  tls.alpn = "h2";
+  HttpClientConfig config = Config();
+  config.httpProtocolVersion = kHttp2;
+  ScriptedServer server(tls, [](ScriptedServer::Connection& peer) {
+    if (peer.number() > 0) return void(peer.ReadRequest() && peer.Send(HttpAnswer(200)));
+    AnswerOverHttp2But([](auto& peer, auto& stream) {
+      return peer.Send(Http2Frame(3, 0, stream, std::string("\0\0\0\r", 4)));
+    })(peer);
+  });
+  const Client client = MakeClient(config);
+  for (int count = 0; count < 2; ++count) EXPECT_THAT(Send(client, server.Url()), HasStatus(200));
+  EXPECT_EQ(server.connections(), 2u);
+}
+
 TEST_F(Libcurl, AsksOnlyOnceWhereAnswersNeverBegin) {
   ScriptedServer server([](ScriptedServer::Connection& peer) {
     if (!peer.ReadRequest()) return;

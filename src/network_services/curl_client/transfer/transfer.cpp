@@ -279,6 +279,7 @@ void Transfer::WriteDecoded(oxu::byte_range_t data, std::size_t count) {
 curl_socket_t Transfer::OnCurlOpenSocket(const curl_sockaddr& address) {
   log_(kTraceInfo) << " OnCurlOpenSocket";
   if (IsRepeatedByLibcurl()) return CURL_SOCKET_BAD;
+  sent_.reset();
   latest_movement_ = SentRequest::Clock::now();
   const oxu::ip_endpoint_t remote = oxu::network::ToEndpoint(address.addr);
   if (!remote.empty()) outcome_.endpoint = {remote.address(), request_.url.port};
@@ -315,9 +316,10 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
 }
 
 // libcurl sends again by itself what met the end of a kept connection, even a POST that the server
-// has worked on by then. That is for the controller to decide.
+// has worked on by then. With a body, or after a while, that is for the controller to decide. Else
+// libcurl also goes over to HTTP/1.1 where a server wants that.
 bool Transfer::IsRepeatedByLibcurl() {
-  if (!sent_ || header_bytes_ > 0) return false;
+  if (!sent_ || header_bytes_ > 0 || (!request_.SendsBody() && sent_->IsRecent())) return false;
   end_reason_ = CURLE_GOT_NOTHING;
   return true;
 }
