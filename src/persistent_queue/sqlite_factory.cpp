@@ -27,7 +27,7 @@ void PrepareQueue(SqliteConnection& db, const QueueName& name, std::int64_t reco
   db.StepToRow(sum, kSelectFailed);
   const std::int64_t size = sum.ColumnInt64(0);
   if (sum.ColumnInt64(1) != 0) {
-    // With the trigger, SQLite would keep a copy of each page that this changes in memory.
+    // With the trigger, SQLite would keep in memory a copy of each page that this changes.
     db.Execute("DROP TRIGGER \"" + name.text() + ".reverted\"");
     Statement unread = db.Prepare(
         "UPDATE " + name.table() + " SET isRead = 0 WHERE isRead IS NOT 0", kPrepareUpdateFailed);

@@ -21,7 +21,7 @@ struct ThreadFacts {
   std::uint32_t id = 0;    // 0 until somebody asks for it
   bool is_own = false;     // started by platform::Thread
   bool in_module = false;  // runs what may die with the module's threads, see teardown.h
-  // The pools that it works for, as the rooms know them that make these.
+  // The pools that it works for. Only the rooms that make them know their types.
   void* io_pool = nullptr;
   void* growing_pool = nullptr;
 };

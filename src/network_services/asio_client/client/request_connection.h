@@ -43,8 +43,8 @@ class RequestConnection {
   // After a proxy has answered 403 or 407 to such a request. True: there is something new to try.
   oxu::Step<bool> HandleProxyRefusal(const IHttpTransport& proxy);
 
-  // After a failure that came before any byte of an answer; without a transport, of Open. True: the
-  // request may be sent again, and there will be another connection for it.
+  // After a failure that came before any byte of an answer. `transport` is null when Open failed.
+  // True: the request may be sent again, and there will be another connection for it.
   bool ReplaceDeadConnection(const IHttpTransport* transport);
 
   // Whether another request may follow on the connection after this answer.
