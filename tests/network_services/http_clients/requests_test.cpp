@@ -381,7 +381,7 @@ TEST_P(EitherStack, MayBeReleasedInsideItsOwnCallback) {
   EXPECT_THAT(outcome->Get(), HasStatus(200));
 }
 
-#ifndef __SANITIZE_THREAD__  // which allows no new threads in a forked process
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which lock their own memory
 TEST_P(EitherStack, LeavesAProcessThatACallbackForksToItsOwnRequests) {
   const Nginx server;
   server.Serve("file", "content");
