@@ -188,9 +188,13 @@ TEST(HeaderLine, Decodes) {
       {"=?x-sjis?B?h0A=?= =?ks_c_5601-1987?B?jGM=?= =?gb2312?B?h+U=?=", "\u2460\uB620\u56E7"},
       {"=?utf-16?B?/v8A6Q==?= =?utf-16?B?6QA=?= a =?utf-16?B?6QA=?=", "\u00E9\uE900 a \u00E9"},
       {"=?iso-2022-jp?B?GyhJNhsoQhskKEQwIRsoQg==?=", "\uFF76\u4E02"},
+      // With the letters that Windows has added to it.
+      {"=?iso-2022-jp?B?GyRCLWp8YjY2GyhC?=", "\u3231\u9AD9\u6A4B"},
+      {"=?euc-jp?Q?=AD=EA=FC=E2=B6=B6=AD=A1?=", "\u3231\u9AD9\u6A4B\u2460"},
+      {"=?big5?Q?=A1=FE=BD=D2=A3=E1?=", "\uFF0F\u8AB2\u20AC"},
       // A letter that means nothing there takes no other one with it.
       {"=?us-ascii?Q?a=81.b?= =?utf-8?Q?=E4.b?=", "a\uFFFD.b\xE4.b"},
-      {"=?iso-2022-jp?B?GyRCLSElRhsoQg==?=", "\uFFFD\u30C6"},
+      {"=?iso-2022-jp?B?GyRCLyElRhsoQg==?= =?euc-jp?Q?=AD.b?=", "\uFFFD\u30C6\uFFFD.b"},
       {"=?iso-2022-jp?Q?=1B$a=FF.b?= =?utf-7?Q?+AO-=FF.b?=", "\x1B$a\uFFFD.b\uFFFD\uFFFD.b"},
       {"=?utf-16?B?YQAuAGIAYw==?=", "a.b\uFFFD"},
       // What is in no known charset stays as it is, and apart from what can be read.

@@ -55,12 +55,34 @@ std::string SystemNameOf(std::string_view charset) {
 
 bool IsVisible(char c) { return c > ' ' && c < 0x7F; }
 
+// Where iconv has the letters that Windows has added to a charset; empty for most.
+std::string WindowsCharsetOf(std::string_view name) {
+  if (name == "ISO-2022-JP-2" || name == "EUC-JP") return "CP932";
+  return name == "BIG5-HKSCS" ? "CP950" : "";
+}
+
+// A letter of two bytes, as it is written there. Empty when it can't be one.
+std::string ToWindowsCharset(std::string_view name, std::string letter) {
+  if (name == "BIG5-HKSCS") return letter;
+  for (char& c : letter) {
+    if (name == "EUC-JP") c ^= '\x80';
+    if (!IsVisible(c)) return {};
+  }
+  // The same row and cell, but a first byte has two rows.
+  const int row = letter[0] - '!', cell = letter[1] - '!';
+  letter[0] = static_cast<char>(row / 2 + (row < 62 ? 0x81 : 0xC1));
+  letter[1] = static_cast<char>(cell + (row % 2 == 1 ? 0x9F : cell < 63 ? 0x40 : 0x41));
+  return letter;
+}
+
 // Those that nobody uses right now. None is ever closed: the C library has a lock for opening them,
 // and would load the tables of charsets that take turns again and again.
 struct Converters {
   std::mutex mutex;
   std::multimap<std::string, iconv_t> free;
 };
+
+const iconv_t kNoConverter = reinterpret_cast<iconv_t>(-1);
 
 iconv_t TakeConverter(const std::string& charset) {
   auto& [mutex, free] = ProcessWide<Converters>();
@@ -69,7 +91,7 @@ iconv_t TakeConverter(const std::string& charset) {
   }
   const LibraryUse use(LibraryLock::kCharsets);
   // To UTF-8 it would take fifty times the memory.
-  return use ? iconv_open("WCHAR_T", charset.c_str()) : reinterpret_cast<iconv_t>(-1);
+  return use ? iconv_open("WCHAR_T", charset.c_str()) : kNoConverter;
 }
 
 }  // namespace
@@ -79,7 +101,9 @@ std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_v
   // That converter would keep the byte order for the next text.
   if (name == "UTF-16") name += text.starts_with("\xFE\xFF") ? "BE" : "LE";
   const iconv_t converter = TakeConverter(name);
-  if (converter == reinterpret_cast<iconv_t>(-1)) return std::nullopt;
+  if (converter == kNoConverter) return std::nullopt;
+  const std::string windows_name = WindowsCharsetOf(name);
+  const iconv_t windows = windows_name.empty() ? kNoConverter : TakeConverter(windows_name);
 
   std::string converted;
   char* in = const_cast<char*>(text.data());
@@ -88,9 +112,20 @@ std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_v
     ends = left == 0;  // and with it a letter that waits for an accent
     wchar_t block[256];
     char* out = reinterpret_cast<char*>(block);
-    std::size_t room = sizeof block;
+    std::size_t room = sizeof block - sizeof *block;
     const std::size_t result = iconv(converter, ends ? nullptr : &in, &left, &out, &room);
-    const bool refused = result == static_cast<std::size_t>(-1) && errno != E2BIG;
+    bool refused = result == static_cast<std::size_t>(-1) && errno != E2BIG;
+    room += sizeof *block;  // for a letter of Windows'
+    if (refused && left > 1 && windows != kNoConverter) {
+      std::string letter = ToWindowsCharset(name, {in, 2});
+      char* from = letter.data();
+      std::size_t size = letter.size();
+      if (size > 0 && iconv(windows, &from, &size, &out, &room) == 0) {
+        refused = false;
+        in += 2;
+        left -= 2;
+      }
+    }
     for (const wchar_t c : std::span(block, (sizeof block - room) / sizeof *block)) {
       char bytes[4];
       converted.append(bytes, text::Utf8CharConverter::Encode(c, bytes));
@@ -110,6 +145,7 @@ std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_v
   auto& [mutex, free] = ProcessWide<Converters>();
   const std::lock_guard lock(mutex);
   free.emplace(name, converter);
+  if (windows != kNoConverter) free.emplace(windows_name, windows);
   return converted;
 }
 
