@@ -9,6 +9,8 @@
 namespace mime {
 namespace {
 
+using namespace std::string_literals;
+
 HeaderList Headers(std::initializer_list<std::string_view> lines) {
   HeaderList headers;
   for (const std::string_view line : lines) headers.addLine(line);
@@ -63,6 +65,8 @@ TEST(HeaderField, JoinsAndDecodesParameters) {
       // Encoded words where none should be.
       {"n*0=\"=?x?Q?a.t\"; n*1=\"xt?=\"", "a.txt"},
       {"n*=UTF-8''=?x?Q?a.txt?=", "a.txt"},
+      // Most readers end a value at a NUL, but not the line.
+      {"k=3\0; n=a.exe\0.txt"s, "a.exe"},
   };
   for (const auto& [params, expected] : cases) {
     EXPECT_EQ(HeaderField("T: a; " + params).readParam("n"), expected);

@@ -198,6 +198,7 @@ std::string paramText(std::span<const HeaderParam> params) {
   };
   for (const HeaderParam* param : sections) {
     std::string_view value = param->value;
+    if (!param->quoted) value = value.substr(0, value.find('\0'));  // as most readers do
     if (!param->extended) {
       finishCoded();
       all += value;
