@@ -15,9 +15,9 @@ struct SentRequest {
   // Another connection may have more luck. But an answer can be lost with its connection, and then
   // the request has been carried out, or is what has brought the server down. A server can also
   // work on one and leave its body unread, but hardly ends the connection at once then. And one
-  // that takes too long for its server would do so each time.
+  // that takes too long for its server would do so each time, unless the server has refused it.
   bool MayBeSentAgain(int vain_attempts) const {
-    return (vain_attempts == 0 || IsRecent()) &&
+    return (vain_attempts == 0 || refused || IsRecent()) &&
            (may_be_done_twice || untouched || (on_idle_connection && partly_unread && IsRecent()));
   }
   bool IsRecent() const { return Clock::now() - sent < std::chrono::seconds(1); }
@@ -34,6 +34,7 @@ struct SentRequest {
   bool on_idle_connection = false;  // which another request has made
   Clock::time_point sent = Clock::now();
   bool untouched = false;      // it never left, or the server says so
+  bool refused = false;        // the latter
   bool partly_unread = false;  // by the server, as of the connection's end
 };
 

@@ -55,6 +55,41 @@ TEST_F(OwnStackHttp2, LosesNoRequestToAServerThatEndsItsSessionsEarly) {
   }
 }
 
+TEST_F(OwnStackHttp2, LosesNoRequestToAnotherForWhichTheServerEndsTheirSession) {
+  ScriptedServer slow([](ScriptedServer::Connection& peer) {
+    peer.ReadRequest();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    peer.Send(HttpAnswer(200));
+  });
+  const Nginx server(NginxWith(root_.Issue(), "location / { proxy_pass " + slow.Url() + "; }"));
+  HttpClientConfig config = Config();
+  config.httpProtocolVersion = kHttp2;
+  const Client client = MakeClient(config);
+  const Pending good = Start(client, server.HttpsUrl());
+  const Pending bad = Start(client, server.HttpsUrl('/' + std::string(20'000, 'a')));
+  EXPECT_THAT(good.Get(), HasStatus(200));
+  EXPECT_THAT(bad.Get(), EndsWith(eUnexpectedNetworkError));
+}
+
+TEST_F(OwnStackHttp2, SendsAgainWhatServersRefuseHoweverLongTheyTake) {
+  const ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    ScriptedServer::Tls own = tls;
+    if (peer.number() < 2) own.alpn = "h2";
+    if (!peer.StartTls(own)) return;
+    if (own.alpn.empty()) return AnswerWith(200)(peer);
+    peer.ReadUntil("SM\r\n\r\n");
+    peer.Send(std::string("\0\0\0\4", 4) + std::string(5, '\0'));  // its settings
+    if (peer.number() == 1) std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    peer.Send(std::string("\0\0\10\7", 4) + std::string(13, '\0'));  // it has taken no request
+    peer.WaitForClose();
+  });
+  HttpClientConfig config = Config();
+  config.httpProtocolVersion = kHttp2;
+  const std::string url = "https://127.0.0.1:" + std::to_string(server.port());
+  EXPECT_THAT(Send(MakeClient(config), url), HasStatus(200));
+}
+
 struct OlderOwnClient : ClientTest {
   OlderOwnClient() : ClientTest(kOwnStack) {}
 };

@@ -163,9 +163,10 @@ void RequestConnection::LeaveHttp2Session() {
 
 // A server that restarts may drop what shares a session without a word. And bodies share the
 // session's window of 64 KiB: a server that doesn't read one of them would hold up the others. Who
-// was refused twice could be so again among others.
+// was refused twice could be so again among others. And one of them may be what ends each session:
+// the last attempt goes alone.
 bool RequestConnection::NeedsOwnSession() const {
-  return refusals_ > 1 || !sent_.may_be_done_twice ||
+  return refusals_ > 1 || vain_attempts_ == kMostVainAttempts - 1 || !sent_.may_be_done_twice ||
          request_.body.GetSize().value_or(0) > kMostSharedBody;
 }
 
@@ -175,7 +176,8 @@ TcpSocket* RequestConnection::GetSocket() const {
 
 bool RequestConnection::ReplaceDeadConnection(const IHttpTransport* transport) {
   TcpSocket* const socket = GetSocket();
-  sent_.untouched = !transport || transport->IsUntouched();
+  sent_.refused = transport && transport->IsUntouched();
+  sent_.untouched = !transport || sent_.refused;
   // Over HTTP/2 the answer to a ping may be what it hasn't read.
   sent_.partly_unread = socket && socket->last_heard() < sent_.sent && socket->HasLostBytes();
   if (!sent_.MayBeSentAgain(vain_attempts_) || ++vain_attempts_ == kMostVainAttempts) return false;
