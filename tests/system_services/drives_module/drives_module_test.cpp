@@ -3,6 +3,8 @@
 #include <oxu/services/statistics_sender.h>
 #include <oxu/system_services/drives/drive_information.h>
 
+#include "support/temporary_folder.h"
+
 namespace oxu {
 namespace {
 
@@ -41,6 +43,16 @@ TEST(DrivesOfThisMachine, AreToldToTheStatisticsOnceThroughTheKitsStorage) {
   };
   if (look() == 0) GTEST_SKIP() << "No drive here is known only by the system's description";
   EXPECT_EQ(look(), 0);
+}
+
+// The host would save them when it ends, over what another process has saved meanwhile.
+TEST(DrivesOfThisMachine, AreKnownWithoutTheHostsSettings) {
+  const TemporaryFolder folder;
+  {
+    const host::Host host({.data_folder = folder.path()});
+    host.Make<IDriveInformation>(CLSID_DriveInformation);
+  }
+  EXPECT_FALSE(exists(folder.path() / "persistent.xml"));
 }
 
 }  // namespace

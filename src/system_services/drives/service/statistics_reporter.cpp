@@ -42,16 +42,18 @@ StatisticsReporter::StatisticsReporter(IServiceLocator* locator, TracerRef trace
   };
   ObjectPtr<IPersistentStorage> persistent;
   ObjectPtr<ISerializableDataStorageFactory> factory;
-  if (has(GetInterface(locator, persistent), "IPersistentStorage is not available") &&
-      has(GetInterface(locator, factory), "ISerializableDataStorageFactory is not available") &&
-      has(factory->CreateSerializableDataStorage(persistent.get(), storage_.Ref()),
-          "CreateSerializableDataStorage failed")) {
-    has(GetInterface(locator, checker_), "IStatisticsSendChecker is not available", "statistics");
+  // The storage comes last: who opens it may write it too, over what others have saved meanwhile.
+  if (has(GetInterface(locator, checker_), "IStatisticsSendChecker is not available",
+          "statistics") &&
+      has(GetInterface(locator, persistent), "IPersistentStorage is not available") &&
+      has(GetInterface(locator, factory), "ISerializableDataStorageFactory is not available")) {
+    has(factory->CreateSerializableDataStorage(persistent.get(), storage_.Ref()),
+        "CreateSerializableDataStorage failed");
   }
 }
 
 void StatisticsReporter::SendDriveStatistics(const DriveData& data, datetime_t now) const {
-  if (checker_) Guarded(tracer_, kDriveTag, [&] { SendIfDue(data, now); });
+  if (storage_) Guarded(tracer_, kDriveTag, [&] { SendIfDue(data, now); });
 }
 
 void StatisticsReporter::SendIfDue(const DriveData& data, datetime_t now) const {
