@@ -96,7 +96,8 @@ Controller::Turn Controller::ResolveProxyAndPrepare() {
   ThrowIfCancelled();
   const CurlUrl& url = request_->url;
   if (route_->HasSource()) {
-    route_->ResolveProxyForRequest(url.text, url.https, request_->ConnectTimeout());
+    route_->ResolveProxyForRequest(url.text, url.https, request_->SendsBody(),
+                                   request_->ConnectTimeout());
   } else {
     own_proxy_ = request_->settings.GetProxy();
     if (own_proxy_.Host.empty()) log_(kTraceDebug) << " Default proxy settings were not found";

@@ -1099,6 +1099,35 @@ TEST_F(LibcurlProxies, KeepsNoConnectionOnWhichABodyWasRefused) {
   EXPECT_EQ(Send(client, kUrl).body, "1");
 }
 
+// The first step of a log-on has no body.
+TEST_F(LibcurlProxies, SendsEachBodyWhereOthersLogOn) {
+  ScriptedServer proxy([](ScriptedServer::Connection& peer) {
+    bool logged_on = false;
+    while (const auto request = peer.ReadRequest()) {
+      const std::string given = request->Header("Proxy-Authorization").value_or("");
+      logged_on |= given.starts_with("NTLM TlRMTVNTUAAD");
+      if (request->target == "http://asks.test/" && !logged_on) {
+        const std::string challenge = given.empty() ? "" : std::string(" ") + kNtlmChallenge;
+        peer.Send(HttpAnswer(407, "", "Proxy-Authenticate: NTLM" + challenge + "\r\n"));
+      } else {
+        peer.Send(HttpAnswer(request->target.ends_with("busy") ? 503 : 200, request->body));
+      }
+    }
+  });
+  const Client client = MakeClient();
+  Ask ask{.type = RequestType::kPost, .body = "order"};
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthNtlm, u"CORP\\anna", u"secret")};
+  for (const char* const host : {"asks", "asks", "asks", "open"}) {
+    EXPECT_EQ(Send(client, "http://" + std::string(host) + ".test/", ask).body, "order") << host;
+  }
+
+  provider_->proxies = {ProxyAt(proxy.port())};
+  ask.authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"};
+  EXPECT_THAT(Send(client, "http://open.test/busy", ask), HasStatus(503));
+  ask.authorization = {};
+  EXPECT_EQ(Send(client, "http://open.test/", ask).body, "order");
+}
+
 // The provider remembers the scheme; the ticket has expired meanwhile.
 TEST_F(LibcurlProxies, TriesTheNextSchemeWithoutATicket) {
   const NtlmUsers no_realm("");
@@ -1311,6 +1340,16 @@ TEST_F(LibcurlProxies, HasWinbindLogTheCurrentUserOn) {
       EXPECT_EQ(Send(client, as_proxy ? kUrl : server.Url(), ask).body, "body");
       EXPECT_EQ(server.connections(), as_proxy ? 4u : 2u);  // the proxy refuses each body first
     }
+    // Where winbind can't do it, as it is with the next challenge, a person is asked.
+    const std::string next = std::string(challenge).replace(challenge.size() - 8, 4, "AAAA");
+    ScriptedServer proxy(AnswerWith(407, "", "Proxy-Authenticate: NTLM " + next + "\r\n"));
+    provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthNtlm)};
+    provider_->has_prompt = true;
+    const Pending request = Start(MakeClient(), kUrl);
+    std::vector<Provider::Prompt> prompts;
+    EXPECT_TRUE(WaitFor([&] { return !(prompts = provider_->prompts.Take()).empty(); }));
+    for (const Provider::Prompt& prompt : prompts) prompt.callbacks->CompleteError(eCancelled);
+    EXPECT_THAT(request.Get(), EndsWith(eProxyConnectNoAuth));
   }).join();
 }
 

@@ -45,7 +45,7 @@ TraceStream& operator<<(TraceStream& stream, const CurlProxyRecord& proxy) {
                 << (credentials.userName.empty() ? " without authstr]" : " with authstr]");
 }
 
-void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https,
+void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https, bool sends_body,
                                         std::uint32_t timeout_ms) {
   url_ = string_t(text.data(), text.size());
   resolved_.clear();
@@ -68,9 +68,11 @@ void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https,
   index_ = 0;
   working_ = resolved_;
   for (ProxySettings& proxy : working_) {
-    // In the clear, credentials go only to a proxy that has asked for them.
+    // In the clear, credentials go only to a proxy that has asked for them. And the first step of
+    // NTLM has no body: a proxy that doesn't ask would pass it on as the whole request.
     std::uint32_t& type = proxy.proxyAuth.authType;
-    if (!https && sources_.cache.NeedsAutomaticAuth(wstring_view_t(proxy.proxyHost))) {
+    if (!https && ((type == kProxyAuthNtlm && sends_body) ||
+                   sources_.cache.NeedsAutomaticAuth(wstring_view_t(proxy.proxyHost)))) {
       type = kProxyAuthAny;
     }
     log_(kTraceDebug) << " Proxy: " << ProxyText{proxy}

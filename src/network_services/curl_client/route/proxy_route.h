@@ -58,7 +58,8 @@ class ProxyRoute {
   bool HasSource() const { return sources_.provider || sources_.custom; }
 
   // Makes the list for a URL. Its first entry is then in use.
-  void ResolveProxyForRequest(const std::string& url, bool https, std::uint32_t timeout_ms);
+  void ResolveProxyForRequest(const std::string& url, bool https, bool sends_body,
+                              std::uint32_t timeout_ms);
   // For the next transfer. May wait for a Kerberos server.
   CurlProxyRecord Record();
 

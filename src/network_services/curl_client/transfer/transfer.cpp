@@ -447,6 +447,10 @@ result_t Transfer::Judge(int code) const {
       handles_.GetNumber(CURLINFO_RESPONSE_CODE) == kProxyAuthenticationRequired) {
     return eProxyConnectNoAuth;
   }
+  // Winbind doesn't know the process's user.
+  if (code == CURLE_REMOTE_ACCESS_DENIED && AsksWinbind(proxy_.credentials)) {
+    return eProxyConnectNoAuth;
+  }
   return TransferCodeToResult(code, handles_.GetNumber(CURLINFO_HTTP_CONNECTCODE));
 }
 

@@ -185,6 +185,9 @@ void PrepareCurlRequest(CurlRequestHandles& handles, Request& request,
   handles.Set(CURLOPT_FOLLOWLOCATION, false);
   SetServerAuthOptions(handles, request);
   SetProxyOptions(handles, log, proxy);
+  // Sends nothing. But without any credentials libcurl doesn't look whether a log-on is under way,
+  // and leaves the body out when the connection's former request has begun one.
+  handles.Set(CURLOPT_XOAUTH2_BEARER, "");
   // libcurl would take a gzip body for whole that is cut short, and knows no second member.
   handles.Set(CURLOPT_HTTP_CONTENT_DECODING, false);
   if (const std::string codings = ContentDecoder::SelectKnown(request.accept_encoding);
