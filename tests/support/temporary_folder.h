@@ -6,6 +6,7 @@
 #include <sstream>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -35,6 +36,17 @@ class TemporaryFolder {
     std::ostringstream content;
     content << std::ifstream(path_ / name, std::ios::binary).rdbuf();
     return content.str();
+  }
+
+  // What this process has open there, also without a name: the links to it in /proc.
+  std::vector<std::filesystem::path> OpenFiles() const {
+    std::vector<std::filesystem::path> links;
+    std::error_code closed;  // by another thread meanwhile
+    for (const auto& link : std::filesystem::directory_iterator("/proc/self/fd")) {
+      const std::string file = read_symlink(link.path(), closed);
+      if (file.starts_with(canonical(path_).native() + '/')) links.push_back(link);
+    }
+    return links;
   }
 
  private:

@@ -30,18 +30,15 @@ result_t MakeTemporaryFileName(wstring_t& path) {
   return path.size() > kLongestPath && !filesystem::IsUncPath(path) ? eBufferTooSmall : sOk;
 }
 
-result_t TemporaryFile::Create(wstring_view_t folder) {
+result_t OpenTemporaryFile(wstring_view_t folder, filesystem::File& file) {
   const security::ScopedRevertToSelf as_process;
-  path_ = folder;
-  if (const result_t result = MakeTemporaryFileName(path_); Failed(result)) return result;
-  return file_.Open(path_, platform::kAccessRead | platform::kAccessWrite, platform::kCreateNew);
-}
-
-void TemporaryFile::Close() {
-  if (!file_.IsOpen()) return;
-  const security::ScopedRevertToSelf as_process;
-  filesystem::DeleteFile(path_);
-  file_.Close();
+  wstring_t path(folder);
+  result_t result = MakeTemporaryFileName(path);
+  if (Succeeded(result)) {
+    result = file.Open(path, platform::kAccessRead | platform::kAccessWrite, platform::kCreateNew);
+  }
+  if (Succeeded(result)) filesystem::DeleteFile(path);
+  return result;
 }
 
 }  // namespace oxu

@@ -1,7 +1,4 @@
 // Files that only this process uses, and only while it runs.
-//
-// The file has a name that can't be guessed, and its owner alone may open it. Whoever the calling
-// thread acts for, it belongs to the process.
 #pragma once
 
 #include <oxu/runtime/result.h>
@@ -12,26 +9,10 @@
 
 namespace oxu {
 
-class TemporaryFile {
- public:
-  TemporaryFile() = default;
-  TemporaryFile(const TemporaryFile&) = delete;
-  ~TemporaryFile() { Close(); }
-
-  // Makes a new file in `folder`; an empty one stands for the system's own. ePathNotFound when the
-  // folder is missing, or a link. Nothing may be open.
-  result_t Create(wstring_view_t folder);
-
-  // Deletes the file.
-  void Close();
-
-  filesystem::File& file() { return file_; }
-  const filesystem::File& file() const { return file_; }
-
- private:
-  filesystem::File file_;
-  wstring_t path_;
-};
+// Opens a new file in `folder`; an empty one stands for the system's own. ePathNotFound when the
+// folder is missing, or a link. Whoever the calling thread acts for, the file belongs to the
+// process. It loses its name at once, and so goes when it is closed, if only by a kill.
+result_t OpenTemporaryFile(wstring_view_t folder, filesystem::File& file);
 
 // Turns a folder into the path of a new temporary file there. An empty one becomes the system's
 // folder first. eBufferTooSmall for a path of more than 260 characters, unless it is a UNC path.

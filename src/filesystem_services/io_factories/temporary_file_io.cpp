@@ -10,14 +10,14 @@ result_t TemporaryFileIo::EnsureFile() {
   if (exists_) return sOk;
   const std::lock_guard guard(creating_);
   if (exists_) return sOk;
-  const result_t result = Guarded([&] { return file_.Create(folder_); });
+  const result_t result = Guarded([&] { return OpenTemporaryFile(folder_, file_); });
   exists_ = Succeeded(result);
   return result;
 }
 
 result_t TemporaryFileIo::Read(void* buffer, std::uint32_t size, std::uint32_t* read) {
   const std::shared_lock in_use(deleting_);
-  if (exists_) return file_.file().Read(buffer, size, read);
+  if (exists_) return file_.Read(buffer, size, read);
   *read = 0;
   return sOk;
 }
@@ -26,23 +26,23 @@ result_t TemporaryFileIo::Write(const void* data, std::uint32_t size, std::uint3
   const std::shared_lock in_use(deleting_);
   *written = 0;
   const result_t result = EnsureFile();
-  return Failed(result) ? result : file_.file().Write(data, size, written);
+  return Failed(result) ? result : file_.Write(data, size, written);
 }
 
 result_t TemporaryFileIo::Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) {
   const std::shared_lock in_use(deleting_);
   const result_t result = EnsureFile();
-  return Failed(result) ? result : file_.file().Seek(origin, offset, position);
+  return Failed(result) ? result : file_.Seek(origin, offset, position);
 }
 
 result_t TemporaryFileIo::GetPosition(std::uint64_t* position) {
   const std::shared_lock in_use(deleting_);
-  return exists_ ? file_.file().Seek(kSeekCurrent, 0, position) : eNotReady;
+  return exists_ ? file_.Seek(kSeekCurrent, 0, position) : eNotReady;
 }
 
 result_t TemporaryFileIo::GetSize(std::uint64_t* size) {
   const std::shared_lock in_use(deleting_);
-  if (exists_) return file_.file().GetSize(size);
+  if (exists_) return file_.GetSize(size);
   *size = 0;
   return sOk;
 }
@@ -50,7 +50,7 @@ result_t TemporaryFileIo::GetSize(std::uint64_t* size) {
 result_t TemporaryFileIo::SetSize(std::uint64_t size) {
   const std::shared_lock in_use(deleting_);
   const result_t result = EnsureFile();
-  return Failed(result) ? result : file_.file().SetSize(size);
+  return Failed(result) ? result : file_.SetSize(size);
 }
 
 // Nobody reads the file after a crash, so it need not reach the device.
@@ -58,7 +58,7 @@ result_t TemporaryFileIo::Flush() { return sOk; }
 
 result_t TemporaryFileIo::ReadAt(std::uint64_t position, ByteRange* range) {
   const std::shared_lock in_use(deleting_);
-  if (exists_) return file_.file().ReadAt(position, range);
+  if (exists_) return file_.ReadAt(position, range);
   range->end = range->begin;
   return sOk;
 }
@@ -68,7 +68,7 @@ result_t TemporaryFileIo::WriteAt(std::uint64_t position, ByteRange* range) {
   if (range->begin == range->end) return sOk;
   result_t result = EnsureFile();
   if (Succeeded(result)) {
-    result = file_.file().WriteAt(position, range);
+    result = file_.WriteAt(position, range);
   } else {
     range->end = range->begin;
   }
@@ -83,7 +83,7 @@ result_t TemporaryFileIo::GetFact(T FileAttributesData::*fact, T* out) const {
   const std::shared_lock in_use(deleting_);
   if (!exists_) return eNotReady;
   platform::FileInformation information;
-  const platform::Error error = file_.file().system().GetInformation(&information);
+  const platform::Error error = file_.system().GetInformation(&information);
   if (!error) *out = FileAttributesData(information).*fact;
   return Win32ErrorToResult(error);
 }
@@ -111,7 +111,7 @@ result_t TemporaryFileIo::SetCreationTime(datetime_t) { return eNotSupported; }
 result_t TemporaryFileIo::SetTimes(const platform::FileTimes& times) {
   const std::shared_lock in_use(deleting_);
   const result_t result = EnsureFile();
-  return Failed(result) ? result : Win32ErrorToResult(file_.file().system().SetTimes(times));
+  return Failed(result) ? result : Win32ErrorToResult(file_.system().SetTimes(times));
 }
 
 result_t TemporaryFileIo::SetLastWriteTime(datetime_t time) {

@@ -18,7 +18,7 @@ namespace oxu {
 class TemporaryFileIo
     : public Implements<IIO, IFileProperties, IDeletableIO, IAccessModeIO, IRandomAccessIO> {
  public:
-  // `folder` is that of TemporaryFile::Create.
+  // `folder` is that of OpenTemporaryFile.
   explicit TemporaryFileIo(wstring_view_t folder) : folder_(folder) {}
 
   // Whether the last write at a position has failed for that.
@@ -72,7 +72,7 @@ class TemporaryFileIo
   std::mutex creating_;
   std::atomic<bool> exists_{false};
   std::atomic<bool> is_folder_full_{false};
-  TemporaryFile file_;
+  filesystem::File file_;
 };
 
 }  // namespace oxu

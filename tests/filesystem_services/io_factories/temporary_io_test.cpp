@@ -1,7 +1,5 @@
 #include <oxu/filesystem_services/temporary_io.h>
 
-#include <sys/stat.h>
-
 #include <string>
 #include <thread>
 #include <vector>
@@ -23,8 +21,11 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::MatchesRegex;
+using testing::StartsWith;
 
-constexpr char kFileName[] = "VL[0-9A-F]{8}-[0-9A-F]{4}-[0-9A-F]{4}-[0-9A-F]{4}-[0-9A-F]{12}";
+// As the system tells of one that has been deleted.
+constexpr char kFileName[] =
+    "VL[0-9A-F]{8}-[0-9A-F]{4}-[0-9A-F]{4}-[0-9A-F]{4}-[0-9A-F]{12} \\(deleted\\)";
 
 class TemporaryIoTest : public testing::Test {
  protected:
@@ -51,8 +52,8 @@ class TemporaryIoTest : public testing::Test {
 
   std::vector<std::string> Files() const {
     std::vector<std::string> names;
-    for (const auto& entry : std::filesystem::directory_iterator(folder_.path())) {
-      names.push_back(entry.path().filename());
+    for (const auto& file : folder_.OpenFiles()) {
+      names.push_back(read_symlink(file).lexically_relative(canonical(folder_.path())));
     }
     return names;
   }
@@ -78,9 +79,8 @@ TEST_F(TemporaryIoTest, FileComesWithTheFirstWriteAndGoesWithTheStream) {
   const std::vector<std::string> files = Files();
   ASSERT_EQ(files.size(), 1u);
   EXPECT_THAT(files[0], MatchesRegex(kFileName));
-  struct stat status;
-  ASSERT_EQ(stat((folder_.path() / files[0]).c_str(), &status), 0);
-  EXPECT_EQ(status.st_mode & 07777, 0600u);
+  EXPECT_EQ(status(folder_.OpenFiles()[0]).permissions(), std::filesystem::perms(0600));
+  EXPECT_TRUE(is_empty(folder_.path())) << "a killed process would leave it";
 
   io.reset();
   EXPECT_THAT(Files(), IsEmpty());
@@ -195,7 +195,7 @@ TEST_F(TemporaryIoTest, WithoutServicesTheSystemsFolderIsUsed) {
   services_.environment->Set(u"TempIODirectory", u"%Other%");
   ObjectPtr<IIO> io = Create();
   EXPECT_EQ(Write(io), sOk);
-  EXPECT_FALSE(std::filesystem::is_empty(folder_.path() / "real"));
+  EXPECT_THAT(Files(), ElementsAre(StartsWith("real/")));
   EXPECT_THAT(Errors(), ElementsAre(no_cache, no_variable));
 
   services_.tracer->Clear();

@@ -1,6 +1,5 @@
 // The memory cache as a host gets it, with the temporary storage that lives in it.
 #include <algorithm>
-#include <filesystem>
 #include <random>
 #include <vector>
 
@@ -21,9 +20,7 @@ using Bytes = std::vector<std::uint8_t>;
 TEST(MemoryCacheModule, KeepsTemporaryStorageInMemoryAsLongAsItFits) {
   const host::Module module(OXU_MODULE_PATH);
   const TemporaryFolder folder;
-  const auto count_files = [&] {
-    return std::distance(std::filesystem::directory_iterator(folder.path()), {});
-  };
+  const auto count_files = [&] { return folder.OpenFiles().size(); };
   {
     TestServices services;
     services.environment->Set(u"TempIODirectory", folder.Name(""));
@@ -51,7 +48,7 @@ TEST(MemoryCacheModule, KeepsTemporaryStorageInMemoryAsLongAsItFits) {
       std::generate(bytes.begin(), bytes.end(), random);
       std::uint32_t done;
       ASSERT_EQ(storage->Write(bytes.data(), size, &done), sOk);
-      EXPECT_EQ(count_files(), size > 10 * 0x10000 ? 1 : 0);
+      EXPECT_EQ(count_files(), size > 10 * 0x10000 ? 1u : 0u);
 
       Bytes read(size);
       ASSERT_EQ(storage->Seek(kSeekBegin, 0, nullptr), sOk);
@@ -74,7 +71,7 @@ TEST(MemoryCacheModule, KeepsTemporaryStorageInMemoryAsLongAsItFits) {
       ASSERT_EQ(storage->Read(read.data(), read.size(), &done), sOk);
       EXPECT_EQ(read, large);
     }
-    EXPECT_EQ(count_files(), 15);
+    EXPECT_EQ(count_files(), 15u);
     many.clear();
 
     ObjectPtr<IConstructMemoryCache> unconstructed;
@@ -84,7 +81,7 @@ TEST(MemoryCacheModule, KeepsTemporaryStorageInMemoryAsLongAsItFits) {
     EXPECT_EQ(QueryInterface(object.get(), allocators), sOk);
     services.locator->Set(ObjectPtr<IMemoryCacheManager>());
   }
-  EXPECT_EQ(count_files(), 0);
+  EXPECT_EQ(count_files(), 0u);
   EXPECT_TRUE(module.CanUnload());
 }
 
