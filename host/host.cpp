@@ -1,5 +1,7 @@
 #include <oxu/host/host.h>
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -35,11 +37,16 @@ Host::DataFolder::DataFolder(const std::filesystem::path& path) : temporary_(pat
   std::string name = std::filesystem::temp_directory_path() / "oxu-XXXXXX";
   if (!mkdtemp(name.data())) throw std::system_error(errno, std::generic_category(), name);
   path_ = name;
+  // systemd-tmpfiles, which cleans by age, passes over a folder that somebody has locked.
+  lock_ = open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  flock(lock_, LOCK_SH);
 }
 
 Host::DataFolder::~DataFolder() {
+  if (!temporary_) return;
   std::error_code ignored;
-  if (temporary_) std::filesystem::remove_all(path_, ignored);
+  std::filesystem::remove_all(path_, ignored);
+  close(lock_);
 }
 
 Host::Host(const HostOptions& options)

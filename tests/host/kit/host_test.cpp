@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <stdlib.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -14,6 +15,7 @@
 
 #include <oxu/dns_client/resolver.h>
 #include <oxu/filesystem_services/temporary_io.h>
+#include <oxu/host/descriptor.h>
 #include <oxu/host/system_uptime.h>
 #include <oxu/host/task.h>
 #include <oxu/key_value_storage/key_value_storage.h>
@@ -59,6 +61,12 @@ TEST(Host, MakesEveryServiceOnceAndLeavesNothingBehind) {
   EXPECT_TRUE(Module().CanUnload());
   EXPECT_EQ(allocator->balance(), 0);
   EXPECT_FALSE(std::filesystem::exists(folder));
+}
+
+TEST(Host, KeepsItsTemporaryFolderFromThoseWhoCleanByAge) {
+  const Host host;
+  const Descriptor folder(open(host.data_folder().c_str(), O_RDONLY | O_DIRECTORY));
+  EXPECT_EQ(flock(folder.get(), LOCK_EX | LOCK_NB), -1);
 }
 
 TEST(Host, ClosesTheDataFolderToOthersWhateverTheUmask) {
