@@ -1120,6 +1120,8 @@ TEST_F(LibcurlProxies, SendsEachBodyWhereOthersLogOn) {
   for (const char* const host : {"asks", "asks", "asks", "open"}) {
     EXPECT_EQ(Send(client, "http://" + std::string(host) + ".test/", ask).body, "order") << host;
   }
+  EXPECT_THAT(Send(client, "http://asks.test/"), HasStatus(200));
+  EXPECT_EQ(proxy.Requests().size(), 12u);  // a GET still logs on unasked
 
   provider_->proxies = {ProxyAt(proxy.port())};
   ask.authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"};

@@ -111,10 +111,15 @@ void ProxyRoute::ReportProxySuccess() {
   if (!sources_.provider) return;
   if (sources_.unix_socket)
     return void(log_(kTraceDebug) << " dont UpdateProxy for unix socket mode");
-  const ProxySettings* const proxy = ProxyInUse();
+  const ProxySettings* proxy = ProxyInUse();
   if (!proxy) {
     log_(kTraceInfo) << " UpdateProxy for " << url();
     return UpdateProxy({}, sOk);
+  }
+  // A body that passed unasked says nothing against the log-on that others need.
+  if (proxy->proxyAuth.authType == kProxyAuthAny &&
+      !sources_.cache.NeedsAutomaticAuth(wstring_view_t(proxy->proxyHost))) {
+    proxy = &resolved_[index_];
   }
   UpdateProxy(*proxy, sOk);
   const bool auth_was_set = proxy->proxyAuth.authType != kProxyAuthAny;
