@@ -104,7 +104,7 @@ class Host {
 
    private:
     bool temporary_;
-    int lock_ = -1;
+    int lock_ = -1;  // not closed in a forked process, where its number may be another file's
     std::filesystem::path path_;
   };
 

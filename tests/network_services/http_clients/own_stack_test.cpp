@@ -13,10 +13,14 @@ class OwnStackHttp2 : public ClientTest {
  protected:
   OwnStackHttp2() : ClientTest(kOwnStack) {}
 
-  void GetFiftyAtOnce(const std::string& url) {
+  Client MakeHttp2Client() {
     HttpClientConfig config = Config();
     config.httpProtocolVersion = kHttp2;
-    const Client client = MakeClient(config);
+    return MakeClient(config);
+  }
+
+  void GetFiftyAtOnce(const std::string& url) {
+    const Client client = MakeHttp2Client();
     std::vector<Pending> requests;
     for (int i = 0; i < 50; ++i) requests.push_back(Start(client, url));
     for (const Pending& request : requests) {
@@ -62,9 +66,7 @@ TEST_F(OwnStackHttp2, LosesNoRequestToAnotherForWhichTheServerEndsTheirSession) 
     peer.Send(HttpAnswer(200));
   });
   const Nginx server(NginxWith(root_.Issue(), "location / { proxy_pass " + slow.Url() + "; }"));
-  HttpClientConfig config = Config();
-  config.httpProtocolVersion = kHttp2;
-  const Client client = MakeClient(config);
+  const Client client = MakeHttp2Client();
   const Pending good = Start(client, server.HttpsUrl());
   const Pending bad = Start(client, server.HttpsUrl('/' + std::string(20'000, 'a')));
   EXPECT_THAT(good.Get(), HasStatus(200));
@@ -84,10 +86,8 @@ TEST_F(OwnStackHttp2, SendsAgainWhatServersRefuseHoweverLongTheyTake) {
     peer.Send(std::string("\0\0\10\7", 4) + std::string(13, '\0'));  // it has taken no request
     peer.WaitForClose();
   });
-  HttpClientConfig config = Config();
-  config.httpProtocolVersion = kHttp2;
   const std::string url = "https://127.0.0.1:" + std::to_string(server.port());
-  EXPECT_THAT(Send(MakeClient(config), url), HasStatus(200));
+  EXPECT_THAT(Send(MakeHttp2Client(), url), HasStatus(200));
 }
 
 struct OlderOwnClient : ClientTest {

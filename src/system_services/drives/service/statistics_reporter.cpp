@@ -42,7 +42,8 @@ StatisticsReporter::StatisticsReporter(IServiceLocator* locator, TracerRef trace
   };
   ObjectPtr<IPersistentStorage> persistent;
   ObjectPtr<ISerializableDataStorageFactory> factory;
-  // The storage comes last: who opens it may write it too, over what others have saved meanwhile.
+  // First whether there are any statistics: who opens the host's storage may write it too, over
+  // what others have saved meanwhile.
   if (has(GetInterface(locator, checker_), "IStatisticsSendChecker is not available",
           "statistics") &&
       has(GetInterface(locator, persistent), "IPersistentStorage is not available") &&
