@@ -96,7 +96,8 @@ Controller::Turn Controller::ResolveProxyAndPrepare() {
   ThrowIfCancelled();
   const CurlUrl& url = request_->url;
   if (route_->HasSource()) {
-    route_->ResolveProxyForRequest(url.text, url.https, request_->SendsBody(),
+    route_->ResolveProxyForRequest(url.text, url.https,
+                                   request_->SendsBody() && request_->bodies.CanSeek(),
                                    request_->ConnectTimeout());
   } else {
     own_proxy_ = request_->settings.GetProxy();
@@ -118,6 +119,7 @@ void Controller::TakeProxy() {
                                        GetImpersonation(request.context));
     }
   }
+  if (request.proxy_unasked) proxy_.credentials = {};
   log_(kTraceWarning) << ": ProxySettingsForUrl for " << MaskedUrl{request.url.text} << " "
                       << proxy_;
 }
@@ -205,6 +207,14 @@ Controller::Turn Controller::SubRequestCompleted() {
     request_->expect_refused = true;
     return PrepareTransfer();
   }
+  if (result == sOk && outcome_.lacks_body) {
+    log_(kTraceInfo) << ": nobody has asked for the log-on; sending the body without it";
+    // The server's, if there was one, until it asks for that after all; and else the proxy's.
+    request_->proxy_unasked |= !request_->LogsOnByNtlm();
+    request_->server_unasked =
+        request_->credentials.type == kProxyAuthNtlm && outcome_.response.StatusCode != 401;
+    return PrepareTransfer();
+  }
   // A proxy whose scheme was left open has named those that it takes.
   if (Failed(result) &&
       (result != eProxyConnectNoAuth || proxy_.credentials.type != kProxyAuthAny)) {
@@ -216,6 +226,9 @@ Controller::Turn Controller::SubRequestCompleted() {
 }
 
 Controller::Turn Controller::Decide() {
+  // A redirect's target or the next proxy may ask for the log-on.
+  const bool left_out = request_->server_unasked || request_->proxy_unasked;
+  request_->server_unasked = request_->proxy_unasked = false;
   const result_t result = outcome_.result;
   const std::uint16_t status = outcome_.response.StatusCode;
   if (result == sOk && !outcome_.redirect_url.empty() &&
@@ -224,6 +237,7 @@ Controller::Turn Controller::Decide() {
   }
   const bool wants_credentials =
       result == eProxyConnectNoAuth || status == kProxyAuthenticationRequired;
+  if (wants_credentials && left_out) return Turn::kFinished;  // who alternates would go on for ever
   if (!route_->HasSource()) {
     return wants_credentials || status == kUseProxy ? AskErrorHandler() : Turn::kFinished;
   }

@@ -80,6 +80,7 @@ struct Request {
   }
   HttpRequestInfo Info(HttpRequestParams of_request) const;
   void TraceDescription() const;
+  bool LogsOnByNtlm() const { return credentials.type == kProxyAuthNtlm && !server_unasked; }
   // Of `longest_time`; never 0.
   std::uint32_t RemainingTime() const;
 
@@ -101,6 +102,7 @@ struct Request {
   std::function<void()> on_proxy_passed;  // likewise; may be empty
   int vain_attempts = 0;                  // after one, it takes new connections only
   bool expect_refused = false;            // by the server, which gets the body unasked then
+  bool server_unasked = false, proxy_unasked = false;  // who gets no log-on by NTLM then
   BodyStreams bodies;
   oxu::ObjectPtr<IHttpRequestCallback> callback;
   const std::uint32_t longest_time;

@@ -689,11 +689,12 @@ TEST_F(Libcurl, SendsNoPostAgainWhoseKeptConnectionEndsLate) {
   }
 }
 
+struct Stream : TextIO {
+  using TextIO::TextIO;
+  result_t Seek(SeekOrigin, std::int64_t, std::uint64_t*) override { return eNotImplemented; }
+};
+
 TEST_F(Libcurl, TellsWhatBrokeARequestWhoseBodyCantBeReadAgain) {
-  struct Stream : TextIO {
-    using TextIO::TextIO;
-    result_t Seek(SeekOrigin, std::int64_t, std::uint64_t*) override { return eNotImplemented; }
-  };
   ScriptedServer server([](ScriptedServer::Connection& peer) {
     if (peer.ReadRequest()) peer.Send(HttpAnswer(200));
     peer.ReadRequest();
@@ -1101,6 +1102,7 @@ TEST_F(LibcurlProxies, KeepsNoConnectionOnWhichABodyWasRefused) {
 
 // The first step of a log-on has no body.
 TEST_F(LibcurlProxies, SendsEachBodyWhereOthersLogOn) {
+  const NtlmUsers no_realm("");
   ScriptedServer proxy([](ScriptedServer::Connection& peer) {
     bool logged_on = false;
     while (const auto request = peer.ReadRequest()) {
@@ -1122,12 +1124,56 @@ TEST_F(LibcurlProxies, SendsEachBodyWhereOthersLogOn) {
   }
   EXPECT_THAT(Send(client, "http://asks.test/"), HasStatus(200));
   EXPECT_EQ(proxy.Requests().size(), 12u);  // a GET still logs on unasked
+  for (const char* const url : {"http://asks.test/", "http://open.test/"}) {
+    const Ask once{.type = RequestType::kPost, .input = MakeObject<Stream>("order")};
+    EXPECT_EQ(Send(client, url, once).body, "order") << url;
+  }
+
+  // But no password is tried again for a ticket, or it would lock the account.
+  provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthNegotiate, u"anna", u"former")};
+  for (const bool first : {true, false}) {
+    tracer_->Clear();
+    EXPECT_THAT(Send(client, "http://open.test/"), HasStatus(200));
+    EXPECT_EQ(tracer_->Contains("no Kerberos ticket"), first);
+  }
 
   provider_->proxies = {ProxyAt(proxy.port())};
   ask.authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"};
   EXPECT_THAT(Send(client, "http://open.test/busy", ask), HasStatus(503));
   ask.authorization = {};
   EXPECT_EQ(Send(client, "http://open.test/", ask).body, "order");
+}
+
+// Servers don't ask everywhere, and proxies may remember who has logged on from an address.
+TEST_F(LibcurlProxies, SendsABodyWithoutALogOnThatNobodyAsksFor) {
+  const struct {
+    bool to_proxy, to_server;
+    std::vector<int> statuses;  // of one answer after the other
+  } kCases[] = {{true, false, {407, 200, 200}},
+                {true, false, {407, 200, 407}},
+                {false, true, {307, 307, 404, 404}},
+                {false, true, {404, 401}},
+                {true, true, {407, 401, 200, 401, 401, 200}}};
+  const std::string headers = "Location: /\r\nProxy-Authenticate: NTLM\r\nWWW-Authenticate: NTLM " +
+                              std::string(kNtlmChallenge) + "\r\n";
+  for (const auto& [to_proxy, to_server, statuses] : kCases) {
+    std::atomic<std::size_t> count = 0;
+    ScriptedServer peer(AnswerRequests([&](const ScriptedServer::Request& request) {
+      const std::size_t number = count++;
+      return HttpAnswer(number < statuses.size() ? statuses[number] : 500, request.body + "!",
+                        headers);
+    }));
+    Ask ask{.type = RequestType::kPost, .body = "order", .redirects = 1};
+    if (to_server) ask.authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"};
+    provider_->proxies = {};
+    if (to_proxy) {
+      provider_->proxies = {ProxyAt(peer.port(), kProxyAuthNtlm, u"CORP\\anna", u"secret")};
+    }
+    const Answer answer = Send(MakeClient(), to_proxy ? kUrl : peer.Url(), ask);
+    EXPECT_THAT(answer, HasStatus(statuses.back()));
+    EXPECT_EQ(answer.body, "order!");
+    EXPECT_EQ(count, statuses.size());
+  }
 }
 
 // The provider remembers the scheme; the ticket has expired meanwhile.
@@ -1236,6 +1282,17 @@ TEST_F(Libcurl, AsksTheErrorHandlerOfTheOldestFactory) {
   EXPECT_EQ(get(), "who are you?");
   EXPECT_EQ(client->SetProxySettings(&settings), sOk);
   EXPECT_EQ(client->GetProxySettings(&settings), sOk);
+
+  // One that asks for no log-on.
+  ScriptedServer open(
+      AnswerRequests([](const auto& request) { return HttpAnswer(200, request.body + "!"); }));
+  settings = {"127.0.0.1", open.port(), HttpProxyNtlmAuthorization{{}, u"anna", u"CORP", u"pw"}};
+  EXPECT_EQ(client->SetProxySettings(&settings), sOk);
+  const auto output = MakeObject<Stream>();
+  EXPECT_EQ(client->SendRequest(u"http://app.test/", {}, RequestType::kPost,
+                                MakeObject<TextIO>("order").get(), output.get(), nullptr),
+            sOk);
+  EXPECT_EQ(output->text(), "order!");
 }
 
 // GSSAPI's NTLM insists on the eight bytes of a version, which libcurl rightly leaves out.

@@ -45,7 +45,7 @@ TraceStream& operator<<(TraceStream& stream, const CurlProxyRecord& proxy) {
                 << (credentials.userName.empty() ? " without authstr]" : " with authstr]");
 }
 
-void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https, bool sends_body,
+void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https, bool body_may_wait,
                                         std::uint32_t timeout_ms) {
   url_ = string_t(text.data(), text.size());
   resolved_.clear();
@@ -71,7 +71,7 @@ void ProxyRoute::ResolveProxyForRequest(const std::string& text, bool https, boo
     // In the clear, credentials go only to a proxy that has asked for them. And the first step of
     // NTLM has no body: a proxy that doesn't ask would pass it on as the whole request.
     std::uint32_t& type = proxy.proxyAuth.authType;
-    if (!https && ((type == kProxyAuthNtlm && sends_body) ||
+    if (!https && ((type == kProxyAuthNtlm && body_may_wait) ||
                    sources_.cache.NeedsAutomaticAuth(wstring_view_t(proxy.proxyHost)))) {
       type = kProxyAuthAny;
     }
@@ -118,6 +118,7 @@ void ProxyRoute::ReportProxySuccess() {
   }
   // A body that passed unasked says nothing against the log-on that others need.
   if (proxy->proxyAuth.authType == kProxyAuthAny &&
+      resolved_[index_].proxyAuth.authType == kProxyAuthNtlm &&
       !sources_.cache.NeedsAutomaticAuth(wstring_view_t(proxy->proxyHost))) {
     proxy = &resolved_[index_];
   }

@@ -57,8 +57,9 @@ class ProxyRoute {
   // Without one the request goes through the proxy that its client was told, if any.
   bool HasSource() const { return sources_.provider || sources_.custom; }
 
-  // Makes the list for a URL. Its first entry is then in use.
-  void ResolveProxyForRequest(const std::string& url, bool https, bool sends_body,
+  // Makes the list for a URL. Its first entry is then in use. `body_may_wait`: there is one, which
+  // can be sent twice.
+  void ResolveProxyForRequest(const std::string& url, bool https, bool body_may_wait,
                               std::uint32_t timeout_ms);
   // For the next transfer. May wait for a Kerberos server.
   CurlProxyRecord Record();

@@ -25,6 +25,7 @@ class BodyStreams {
   oxu::IIO* input() const { return input_.get(); }
   oxu::IIO* output() const { return output_.get(); }
   void ReleaseOutput() { output_.reset(); }
+  bool CanSeek() const { return input_ && input_->Seek(oxu::kSeekBegin, 0, nullptr) == oxu::sOk; }
 
   // Before each transfer. Raises when what an earlier one has read or written can't be undone.
   void ResetInputOutputIo();
@@ -33,6 +34,7 @@ class BodyStreams {
   // held to it.
   std::uint64_t Announce(std::optional<std::uint64_t> given);
   std::uint64_t announced() const { return announced_; }
+  bool IsWhole() const { return announced_ > 0 && left_ == announced_; }  // none of it was read yet
 
   // Fills the buffer unless the announced size ends. Nothing after a failure, and when the input
   // ends before.

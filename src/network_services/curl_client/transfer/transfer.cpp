@@ -229,6 +229,13 @@ void Transfer::OnHeadEnded() {
   if (request_.bodies.announced() > 0 && status == kProxyAuthenticationRequired) {
     handles_.TrySet(CURLOPT_FORBID_REUSE, true);
   }
+  // NTLM begins with a request without the body, which is taken for the whole one where nobody asks
+  // for the log-on. A server that fails may ask yet. One that asks for what was left out gets it.
+  const bool ntlm = request_.LogsOnByNtlm() || proxy_.credentials.type == kProxyAuthNtlm;
+  const bool may_ask = (status == 401 && !request_.server_unasked) ||
+                       status == kProxyAuthenticationRequired || status >= 500;
+  outcome_.lacks_body = ntlm && !may_ask && request_.bodies.IsWhole() &&
+                        handles_.GetNumber(CURLINFO_CONTENT_LENGTH_UPLOAD_T) <= 0;
   ChooseDecoders();
 }
 
@@ -259,6 +266,7 @@ std::size_t Transfer::WriteToIO(std::span<const char> data) {
     log_(kTraceInfo) << " WriteToIO: Ignoring redirect server response";
     return data.size();
   }
+  if (outcome_.lacks_body) return data.size();
   const auto bytes = std::span(reinterpret_cast<const std::uint8_t*>(data.data()), data.size());
   WriteDecoded(bytes, decoders_.size());
   return data.size();

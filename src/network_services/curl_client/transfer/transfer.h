@@ -29,6 +29,7 @@ struct TransferOutcome {
   bool http2 = false;
   bool met_ending_connection = false;  // no answer came; another connection may have more luck
   bool may_be_carried_out = false;     // whatever came of it, and must not be twice
+  bool lacks_body = false;             // what was answered, and nobody has asked for the log-on
 };
 
 // Whether the request goes on to where this answer points.
