@@ -143,10 +143,11 @@ result_t SharedFileAccessor::CheckBrokenLock(const SharedFolder& folder, LockFil
   std::uint64_t written;
   result_t result = GetLastWriteTime(folder, lock_path_, &written);
   if (Failed(result)) return result == eFileNotFound ? sOk : result;
-  // A time in the future makes a great age, so that setting the clock back blocks nobody.
-  const std::uint64_t age =
-      (platform::SystemTicks() - written) / (platform::kTicksPerSecond / 1000);
-  if (age < broken_lock_threshold_) return eLocked;
+  // The clock of another machine may be ahead. One that is set back blocks nobody for longer than
+  // twice the threshold.
+  const std::uint64_t now = platform::SystemTicks();
+  const std::uint64_t distance = written > now ? written - now : now - written;
+  if (distance / (platform::kTicksPerSecond / 1000) < broken_lock_threshold_) return eLocked;
 
   if (Failed(result = lock.TakeOver())) return result;
   ScopeGuard leave_for_the_next([&] { lock.Abandon(); });

@@ -183,10 +183,14 @@ TEST_F(SharedFileTest, ReadersPassALivingWriterAndWritersDont) {
 
 TEST_F(SharedFileTest, RespectsAYoungLockThatNobodyHolds) {
   const auto patient = Open("p", 60'000);
-  folder_.Write("p.new", "");
-  EXPECT_EQ(Write(*patient, "x", 0), eLocked);
-  fs::last_write_time(Path("p.new"), fs::file_time_type::clock::now() - 2min);
-  EXPECT_EQ(Write(*patient, "x", 0), sOk);
+  // Another machine's clock may be a little ahead.
+  for (const auto& [age, result] :
+       {std::pair{0s, eLocked}, {-30s, eLocked}, {120s, sOk}, {-120s, sOk}}) {
+    folder_.Write("p.new", "");
+    fs::last_write_time(Path("p.new"), fs::file_time_type::clock::now() - age);
+    EXPECT_EQ(Write(*patient, "x", 1), result) << age.count();
+    fs::remove(Path("p"));
+  }
 }
 
 TEST_F(SharedFileTest, RepairsByWhatTheFilesHold) {
