@@ -192,6 +192,8 @@ TEST(HeaderLine, Decodes) {
       {"=?iso-2022-jp?B?GyRCLWp8YjY2GyhC?=", "\u3231\u9AD9\u6A4B"},
       {"=?euc-jp?Q?=AD=EA=FC=E2=B6=B6=AD=A1?=", "\u3231\u9AD9\u6A4B\u2460"},
       {"=?big5?Q?=A1=FE=BD=D2=A3=E1?=", "\uFF0F\u8AB2\u20AC"},
+      {"=?gb2312?B?sai82yCANTAw?= =?GBK?Q?=80?=", "\u62A5\u4EF7 \u20AC500\u20AC"},
+      {"=?gb2312?Q?=E2=80=9C=E6=88=91?=", "\u201C\u6211"},  // in truth UTF-8
       // A letter that means nothing there takes no other one with it.
       {"=?us-ascii?Q?a=81.b?= =?utf-8?Q?=E4.b?=", "a\uFFFD.b\xE4.b"},
       {"=?iso-2022-jp?B?GyRCLyElRhsoQg==?= =?euc-jp?Q?=AD.b?=", "\uFFFD\u30C6\uFFFD.b"},

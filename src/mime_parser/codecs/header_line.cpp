@@ -151,7 +151,9 @@ std::optional<std::string> decodeCharset(std::string_view charset, const std::st
   const std::string_view name = charset.substr(0, charset.find('*'));  // a language may follow
   if (oxu::text::EqualsIgnoreCaseAscii(name, "utf-8")) return text;
   const auto decoded = oxu::platform::CharsetToUtf8(name, text);
-  if (decoded && decoded->find("\uFFFD") == decoded->npos) return decoded;
+  // To Chinese and Windows' charsets each byte 0x80 means something, and UTF-8 has many.
+  const bool fits = decoded && decoded->find("\uFFFD") == decoded->npos;
+  if (fits && text.find('\x80') == text.npos) return decoded;
   // An escape sequence to another alphabet would be UTF-8, too, and so would much of UTF-16.
   const bool utf8 = text.find_first_of(std::string_view("\x1B\0", 2)) == text.npos &&
                     oxu::text::ToUtf8Lossy(oxu::text::ToWideLossy(text)) == text;

@@ -131,7 +131,9 @@ std::optional<std::string> CharsetToUtf8(std::string_view charset, std::string_v
       converted.append(bytes, text::Utf8CharConverter::Encode(c, bytes));
     }
     if (!refused) continue;
-    converted += "\uFFFD";
+    // Windows has added this byte to GBK.
+    const bool euro = name == "GB18030" && left > 0 && *in == '\x80';
+    converted += euro ? "\u20AC" : "\uFFFD";
     if (name == "UTF-7") iconv(converter, nullptr, nullptr, nullptr, nullptr);  // ends its Base64
     // Two bytes that look like ASCII are one letter there.
     const bool pair =
