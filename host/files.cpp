@@ -100,7 +100,7 @@ ObjectPtr<IIO> OpenToRead(const Host& host, const std::filesystem::path& path) {
 NewFile::NewFile(const Host& host, const std::filesystem::path& path)
     : path_(path), part_(NameBeside(path)) {
   // The rename would put it in the place of a device, too.
-  if (exists(path) && !is_regular_file(path)) {
+  if (const auto former = status(path); exists(former) && !is_regular_file(former)) {
     throw std::runtime_error(path.string() + " is not a file");
   }
   CheckWriting(path, host.Make<IFileIoFactory>(CLSID_FileIoFactory)

@@ -5,7 +5,9 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <string>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -126,6 +128,17 @@ TEST_F(FilesTest, ANewFileAppearsWholeOrNotAtAll) {
   EXPECT_EQ(folder_.Read(path.native()), "second");
   EXPECT_EQ(Count(folder_.path()), 1u);
   EXPECT_THROW(NewFile(host_, folder_.path()), std::runtime_error);
+}
+
+TEST_F(FilesTest, ANewFileStandsTheOldOnesDeletion) {
+  const fs::path path = folder_.path() / "file";
+  const std::jthread deleter([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      std::ofstream{path};
+      fs::remove(path);
+    }
+  });
+  for (int i = 0; i < 1000; ++i) EXPECT_NO_THROW(NewFile(host_, path));
 }
 
 TEST_F(FilesTest, ANewFileKeepsTheRightsOfTheUsersOwnFormerOneOnly) {
