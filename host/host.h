@@ -40,7 +40,7 @@ struct HostOptions {
   // at a time: each process saves all that it knows, and of several the last one wins. Give each a
   // folder, or a storage of its own (see Provide).
   // Empty: a temporary one, removed with the Host. What a killed process leaves is the system's to
-  // clean.
+  // clean. Cleaners that ask for no lock, as tmpreaper, take an idle service's folder, too.
   // In any case the folder that TMPDIR names, or else /tmp, must exist.
   std::filesystem::path data_folder = {};
   // Both optional. The module's own tracer writes nowhere until it is given a channel.

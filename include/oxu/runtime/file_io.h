@@ -68,6 +68,7 @@ struct IFileProperties : Interface<0x79E672F8> {
 };
 
 struct IDeletableIO : Interface<0xBBDF74F6> {
+  // Deletes what has the path by now. Who reads and deletes what others replace renames it first.
   virtual result_t Delete() = 0;
 };
 

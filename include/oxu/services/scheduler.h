@@ -57,7 +57,8 @@ struct IScheduler : Interface<0x1DAA4E9A> {
   virtual result_t GetSchedules(const schedule_receiver_id_t& receiver,
                                 vector_t<ScheduleDescriptor>* schedules) = 0;
 
-  // From now on receivers are called in time, by threads of the scheduler.
+  // From now on receivers are called in time, by threads of the scheduler. A slow one holds up the
+  // others, unless schedules are processed concurrently: then it can overlap itself.
   virtual result_t StartScheduling() = 0;
   virtual result_t StopScheduling() = 0;
 

@@ -5,9 +5,10 @@
 // wait for its own request. An answer is a success whatever its status: 404 comes with sOk.
 //
 // What meets the end of its connection before any answer is sent again: once, and twice more while
-// each end comes within a second. Not so a POST that the server may have read: it fails with
-// eUnexpectedNetworkError, whether it was carried out or dropped. Servers drop some as they restart,
-// or just when they end an idle connection, and more of them behind a proxy.
+// each end comes within a second, or the server has refused it. Not so a POST that the server may
+// have read: it fails with eUnexpectedNetworkError, whether it was carried out or dropped. Servers
+// drop some as they restart, or just when they end an idle connection, and more of them behind a
+// proxy.
 #pragma once
 
 #include <cstdint>
