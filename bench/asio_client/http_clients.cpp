@@ -134,10 +134,10 @@ void SmallRequests(benchmark::State& state, FactoryClass factory) {
 }
 
 void SmallRequestsWithH2load(benchmark::State& state) {
-  const std::string command =
-      "LD_LIBRARY_PATH='" + (PeersFolder() / "usr/lib/x86_64-linux-gnu").string() + "' '" +
-      FindProgram("h2load").string() + "' -c1 -n" + std::to_string(kRequests) + " -m" +
-      std::to_string(kAtATime) + " " + GetServers().SmallUrl() + " | grep -q ' 0 failed'";
+  const std::string command = "LD_LIBRARY_PATH='" + PeersLibraries().string() + "' '" +
+                              FindProgram("h2load").string() + "' -c1 -n" +
+                              std::to_string(kRequests) + " -m" + std::to_string(kAtATime) + " " +
+                              GetServers().SmallUrl() + " | grep -q ' 0 failed'";
   for (auto _ : state) {
     if (std::system(command.c_str()) != 0) state.SkipWithError("it failed");
   }

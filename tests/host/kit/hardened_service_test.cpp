@@ -39,12 +39,15 @@ namespace {
 // As "systemd-analyze syscall-filter" lists them for this architecture.
 constexpr unsigned kForbidden[] = {
     // @privileged
-    SYS_chown, SYS_fchown, SYS_fchownat, SYS_lchown, SYS_adjtimex, SYS_clock_adjtime,
-    SYS_clock_settime, SYS_settimeofday, SYS_delete_module, SYS_finit_module, SYS_init_module,
-    SYS_ioperm, SYS_iopl, SYS_kexec_file_load, SYS_kexec_load, SYS_reboot, SYS_swapoff, SYS_swapon,
-    SYS_acct, SYS_bpf, SYS_capset, SYS_chroot, SYS_fanotify_init, SYS_fanotify_mark,
-    SYS_open_by_handle_at, SYS_pivot_root, SYS_quotactl, SYS_setdomainname, SYS_setfsuid,
-    SYS_setgroups, SYS_sethostname, SYS_setresuid, SYS_setreuid, SYS_setuid, SYS_vhangup,
+    SYS_fchown, SYS_fchownat, SYS_adjtimex, SYS_clock_adjtime, SYS_clock_settime, SYS_settimeofday,
+    SYS_delete_module, SYS_finit_module, SYS_init_module, SYS_kexec_file_load, SYS_kexec_load,
+    SYS_reboot, SYS_swapoff, SYS_swapon, SYS_acct, SYS_bpf, SYS_capset, SYS_chroot,
+    SYS_fanotify_init, SYS_fanotify_mark, SYS_open_by_handle_at, SYS_pivot_root, SYS_quotactl,
+    SYS_setdomainname, SYS_setfsuid, SYS_setgroups, SYS_sethostname, SYS_setresuid, SYS_setreuid,
+    SYS_setuid, SYS_vhangup,
+#ifdef __x86_64__
+    SYS_chown, SYS_lchown, SYS_ioperm, SYS_iopl,
+#endif
     // @resources
     SYS_ioprio_set, SYS_mbind, SYS_migrate_pages, SYS_move_pages, SYS_sched_setaffinity,
     SYS_sched_setattr, SYS_sched_setparam, SYS_sched_setscheduler, SYS_set_mempolicy,

@@ -46,26 +46,22 @@ NtlmUsers::NtlmUsers(std::string_view lines) {
 bool GssapiNegotiatesNtlm() {
   char oid[] = "\x2b\x06\x01\x05\x05\x02";
   gss_OID_desc negotiate{sizeof oid - 1, oid};
-  gss_OID_set_desc mechanisms{1, &negotiate};
   char server[] = "host@localhost";
   gss_buffer_desc text{sizeof server - 1, server}, sent{}, received{};
   gss_name_t name = GSS_C_NO_NAME;
-  gss_cred_id_t credentials = GSS_C_NO_CREDENTIAL;
   gss_ctx_id_t client = GSS_C_NO_CONTEXT, acceptor = GSS_C_NO_CONTEXT;
   OM_uint32 minor, ignored;
-  gss_import_name(&minor, &text, GSS_C_NT_HOSTBASED_SERVICE, &name);
-  OM_uint32 result = gss_acquire_cred(&minor, GSS_C_NO_NAME, GSS_C_INDEFINITE, &mechanisms,
-                                      GSS_C_BOTH, &credentials, nullptr, nullptr);
+  OM_uint32 result = gss_import_name(&minor, &text, GSS_C_NT_HOSTBASED_SERVICE, &name);
   for (bool clients_turn = true; !GSS_ERROR(result); clients_turn = !clients_turn) {
     if (clients_turn) {
       gss_release_buffer(&ignored, &sent);
-      result = gss_init_sec_context(&minor, credentials, &client, name, &negotiate,
+      result = gss_init_sec_context(&minor, GSS_C_NO_CREDENTIAL, &client, name, &negotiate,
                                     GSS_C_INTEG_FLAG, GSS_C_INDEFINITE, GSS_C_NO_CHANNEL_BINDINGS,
                                     &received, nullptr, &sent, nullptr, nullptr);
       if (result == GSS_S_COMPLETE && sent.length == 0) break;
     } else {
       gss_release_buffer(&ignored, &received);
-      result = gss_accept_sec_context(&minor, &acceptor, credentials, &sent,
+      result = gss_accept_sec_context(&minor, &acceptor, GSS_C_NO_CREDENTIAL, &sent,
                                       GSS_C_NO_CHANNEL_BINDINGS, nullptr, nullptr, &received,
                                       nullptr, nullptr, nullptr);
       if (result == GSS_S_COMPLETE && received.length == 0) break;
@@ -75,7 +71,6 @@ bool GssapiNegotiatesNtlm() {
   gss_release_buffer(&ignored, &received);
   gss_delete_sec_context(&ignored, &client, GSS_C_NO_BUFFER);
   gss_delete_sec_context(&ignored, &acceptor, GSS_C_NO_BUFFER);
-  gss_release_cred(&ignored, &credentials);
   gss_release_name(&ignored, &name);
   return result == GSS_S_COMPLETE;
 }
@@ -89,8 +84,8 @@ KerberosRealm::KerberosRealm() {
   }
   settings += "database_name = " + folder + "/database\n";
   settings += "key_stash_file = " + folder + "/stash\n}\n";
-  settings += "[dbmodules]\ndb_module_dir = " +
-              (PeersFolder() / "usr/lib/x86_64-linux-gnu/krb5/plugins/kdb").string() + "\n";
+  settings +=
+      "[dbmodules]\ndb_module_dir = " + (PeersLibraries() / "krb5/plugins/kdb").string() + "\n";
   settings += "[logging]\ndefault = STDERR\n";
   Isolate(folder_, variables_, settings);
   variables_.Set("KRB5_KDC_PROFILE", folder + "/krb5.conf");
@@ -110,8 +105,7 @@ void KerberosRealm::LogOn() const {
 }
 
 void KerberosRealm::Run(const std::string& program, const std::string& arguments) const {
-  const std::string command = "LD_LIBRARY_PATH='" +
-                              (PeersFolder() / "usr/lib/x86_64-linux-gnu").string() + "' '" +
+  const std::string command = "LD_LIBRARY_PATH='" + PeersLibraries().string() + "' '" +
                               FindProgram(program).string() + "' " + arguments + " >'" +
                               (folder_.path() / "output").string() + "' 2>&1";
   if (std::system(command.c_str()) != 0) {

@@ -92,6 +92,7 @@ ReservedPort::ReservedPort() {
 ReservedPort::~ReservedPort() { close(socket_); }
 
 std::filesystem::path PeersFolder() { return OXU_PEERS; }
+std::filesystem::path PeersLibraries() { return PeersFolder() / "usr/lib" / OXU_ARCHITECTURE; }
 
 std::filesystem::path FindProgram(const std::string& name) {
   if (name.starts_with('/')) return name;
@@ -108,7 +109,7 @@ ServerProcess::ServerProcess(const std::vector<std::string>& command, const Rese
   std::vector<std::string> arguments = command;
   arguments.front() = FindProgram(command.front());
   std::vector<std::string> variables = environment;
-  variables.push_back("LD_LIBRARY_PATH=" + (PeersFolder() / "usr/lib/x86_64-linux-gnu").string());
+  variables.push_back("LD_LIBRARY_PATH=" + PeersLibraries().string());
   for (char** variable = environ; *variable; ++variable) variables.push_back(*variable);
   const std::vector<char*> argv = Pointers(arguments);
   const std::vector<char*> envp = Pointers(variables);

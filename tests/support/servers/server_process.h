@@ -35,6 +35,8 @@ class ReservedPort {
 
 // Where the peers' packages are unpacked, as if that were "/".
 std::filesystem::path PeersFolder();
+// For LD_LIBRARY_PATH.
+std::filesystem::path PeersLibraries();
 
 // A program of those packages, else of the machine.
 std::filesystem::path FindProgram(const std::string& name);

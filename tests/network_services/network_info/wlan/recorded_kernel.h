@@ -97,8 +97,8 @@ class RecordedKernel {
       if (command == kTriggerScan) error = scan_error_;
       if (command == kGetStation) error = peer_error_;
       if (error != 0) {
-        answers = {{20, 0,  0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, static_cast<char>(-error),
-                    -1, -1, -1}};
+        const char low = static_cast<char>(-error), high = '\xFF';
+        answers = {{20, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, low, high, high, high}};
       }
       for (Datagram& answer : answers) {
         // The station's flags: a mask, and those of it that are set. The second one is the key's.

@@ -268,6 +268,7 @@ TEST_P(RevocationChecker, IsNotFooledByAnotherCrl) {
     EXPECT_EQ(Asked(), "/crl");
   }
   host_.reset();
+  WaitFor([] { return host::Module().CanUnload(); });  // libcurl may hold a download for a moment
   for (const auto& entry : std::filesystem::recursive_directory_iterator(data_.path() / "crls")) {
     EXPECT_TRUE(entry.is_directory()) << entry;
   }

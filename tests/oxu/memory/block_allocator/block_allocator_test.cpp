@@ -164,13 +164,13 @@ TEST_F(BlockAllocators, BlocksSurviveThatTheirMappingsClose) {
   EXPECT_EQ(left.blocks_in_use + left.mapped_subsegments + left.open_sections, 0u);
 }
 
-// In bytes, as the system counts it.
+// In bytes, as the system counts it. The figures in "status" lag behind before Linux 6.2.
 std::size_t SharedMemoryInUse() {
-  std::FILE* const status = std::fopen("/proc/self/status", "r");
+  std::FILE* const status = std::fopen("/proc/self/smaps_rollup", "r");
   char line[256];
   std::size_t kilobytes = 0;
   while (std::fgets(line, sizeof line, status)) {
-    if (std::sscanf(line, "RssShmem: %zu", &kilobytes) == 1) break;
+    if (std::sscanf(line, "Pss_Shmem: %zu", &kilobytes) == 1) break;
   }
   std::fclose(status);
   return kilobytes * 1024;
