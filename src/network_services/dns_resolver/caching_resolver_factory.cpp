@@ -24,8 +24,12 @@ ObjectPtr<typename Kind::Resolver> MakeResolver(IServiceLocator* locator, clsid_
   return resolver;
 }
 
-class CachingResolverFactory : public oxu::detail::FactoryBase {
+class CachingResolverFactory final : public oxu::detail::FactoryBase {
  public:
+  // Nobody counts the only one.
+  std::uint32_t AddRef() override { return 0; }
+  std::uint32_t Release() override { return 0; }
+
   result_t CreateInstance(IServiceLocator* locator, iid_t id, void** out) override {
     if (id != IDnsForwardResolver::Id && id != IDnsReverseLookuper::Id) return eNoInterface;
     return Guarded(locator, kConstructionFailed, [&] {
@@ -44,8 +48,10 @@ class CachingResolverFactory : public oxu::detail::FactoryBase {
 
 }  // namespace
 
-result_t GetCachingResolverFactory(IServiceLocator* locator, clsid_t id, IObjectFactory** out) {
-  return oxu::detail::GetFactory<CachingResolverFactory>(locator, id, out);
+result_t GetCachingResolverFactory(IServiceLocator*, clsid_t, IObjectFactory** out) {
+  static constinit CachingResolverFactory factory;
+  *out = &factory;
+  return sOk;
 }
 
 }  // namespace network_services::dns_resolver

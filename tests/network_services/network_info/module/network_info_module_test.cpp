@@ -93,6 +93,18 @@ TEST(NetworkInfoModuleTest, MakesResolversWithAndWithoutTheCache) {
   EXPECT_THROW(host.Make<IDnsForwardResolver>(CLSID_CachingResolver), oxu::exception);
 }
 
+// A host may rely on it, and never release it.
+TEST(NetworkInfoModuleTest, CountsNobodyWhoHasTheFactoryOfCachingResolvers) {
+  const host::Module module;
+  const auto get = [&] {
+    ObjectPtr<IObjectFactory> factory;
+    EXPECT_EQ(module.GetObjectFactory(nullptr, dns_resolver::CLSID_CachingResolver, factory), sOk);
+    return factory.relinquish();
+  };
+  EXPECT_EQ(get(), get());
+  EXPECT_TRUE(module.CanUnload());
+}
+
 TEST(NetworkInfoModuleTest, Normalizes) {
   using namespace url_normalizer;
   const host::Host host;
