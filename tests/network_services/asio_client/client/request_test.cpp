@@ -395,6 +395,7 @@ TEST_F(RequestTest, ReportsItsProgressWithoutRepeating) {
   using Info = HttpProgressInfo;
   EXPECT_THAT(progress.Take(), ElementsAre(Info{}, Info{6, 0}, Info{6, 4}, Info{6, 6},
                                            Info{6, 6, 2, 0}, Info{6, 6, 2, 2}));
+  EXPECT_TRUE(services_.tracer->Contains("progress (cur/tot): 4/6 sent ( 66%), 0/0 rcvd (0%)"));
 }
 
 TEST_F(RequestTest, TellsATimeoutFromACancellation) {
