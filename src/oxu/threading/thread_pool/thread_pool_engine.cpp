@@ -13,10 +13,12 @@
 namespace oxu {
 namespace {
 
-// The lock is held for less time than it takes to fall asleep on it.
-void LockSoon(std::unique_lock<std::mutex>& lock) {
-  constexpr int kMostPauses = 32;
-  for (int pauses = 1; pauses <= kMostPauses; pauses *= 2) {
+// The lock is held for less time than it takes to fall asleep on it. Workers begin with more pauses
+// than callers: they would crowd around it.
+constexpr int kWorkersPauses = 256;
+void LockSoon(std::unique_lock<std::mutex>& lock, int pauses = 1) {
+  constexpr int kMostPauses = 1024;
+  for (; pauses <= kMostPauses; pauses *= 2) {
     if (lock.try_lock()) return;
     for (int pause = 0; pause < pauses; ++pause) platform::PauseProcessor();
   }
@@ -356,7 +358,7 @@ void ThreadPoolEngine::RunWorker(Workers& own) {
       LoseWorker(self, own);
       throw;
     }
-    LockSoon(lock);
+    LockSoon(lock, kWorkersPauses);
     FinishTask(*self, lock);
   }
   own.splice(own.begin(), busy_, self);
@@ -467,7 +469,7 @@ void ThreadPoolEngine::Search(Worker& self, Lock& lock) {
   for (int i = 0; i < looks && !self.found.load(std::memory_order_relaxed); ++i) {
     for (int pause = 0; pause < kPausesBetween; ++pause) platform::PauseProcessor();
   }
-  LockSoon(lock);
+  LockSoon(lock, kWorkersPauses);
   if (self.found.load(std::memory_order_relaxed)) --called_;
   searchers_.erase(std::remove(searchers_.begin(), searchers_.end(), &self), searchers_.end());
 }
