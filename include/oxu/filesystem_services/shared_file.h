@@ -54,7 +54,8 @@ struct ISharedFileAccessor : Interface<0x8E0C3B95> {
 
 struct ISharedFileAccessorFactory : Interface<0x2FB0A599> {
   // The lock of a writer that died is respected until it is `*broken_lock_threshold` milliseconds
-  // old. ePathNotFound unless the path names a folder that exists and is no link.
+  // old. The clocks of machines that share the folder must agree within that time. ePathNotFound
+  // unless the path names a folder that exists and is no link.
   virtual result_t CreateAccessor(const wstring_t& path, const std::uint32_t* broken_lock_threshold,
                                   ISharedFileAccessor** out) = 0;
 };

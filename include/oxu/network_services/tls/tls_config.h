@@ -130,7 +130,8 @@ struct CertificateBlob {
 // other requests stand still until it answers: ICertificateHandler says how to ask a user.
 enum ServerAuthenticationStrategy : std::uint32_t {
   kUseCaCertificates = 0,
-  // The same while CA certificates are given. Without any, EVERY server is accepted.
+  // The same while CA certificates are given. Without any, the module's own client accepts EVERY
+  // server, and libcurl's none.
   kDontUseCaCertificates = 1,
   // The host's crypto::zev::IZevService, in its modes 1 and 2; the CA certificates where it has no
   // opinion.
