@@ -815,6 +815,30 @@ TEST_F(Libcurl, EndsALogOnOnItsConnectionThoughAnotherRequestToThePeerTimesOut) 
   EXPECT_EQ(server.connections(), 2u);
 }
 
+// After a time-out the kept connections may be lost, and libcurl would try them one by one for the
+// second step of the log-on.
+TEST_F(Libcurl, LogsOnThoughTheKeptConnectionsMayBeLost) {
+  constexpr int kKept = 6;
+  std::latch logged_on(kKept);
+  ScriptedServer server([&](ScriptedServer::Connection& peer) {
+    const auto first = peer.ReadRequest();
+    if (!first || first->target == "/silent") return peer.WaitForClose();
+    peer.Send(
+        HttpAnswer(401, "", "WWW-Authenticate: NTLM " + std::string(kNtlmChallenge) + "\r\n"));
+    peer.ReadRequest();
+    if (peer.number() < kKept) logged_on.arrive_and_wait();
+    do peer.Send(HttpAnswer(200));
+    while (peer.ReadRequest());
+  });
+  const Client client = MakeClient();
+  const Ask ask{.authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"}};
+  std::vector<Pending> requests;
+  for (int i = 0; i < kKept; ++i) requests.push_back(Start(client, server.Url(), ask));
+  for (Pending& request : requests) EXPECT_THAT(request.Get(), HasStatus(200));
+  EXPECT_THAT(Send(client, server.Url("/silent"), {.timeout_ms = 300}), EndsWith(eTimeout));
+  EXPECT_THAT(Send(client, server.Url(), ask), HasStatus(200));
+}
+
 TEST_F(Libcurl, OffersOnlyTheCodingsThatItUndoes) {
   ScriptedServer server(AnswerRequests([](const ScriptedServer::Request& request) {
     return HttpAnswer(200, request.Header("Accept-Encoding").value_or("nothing"));

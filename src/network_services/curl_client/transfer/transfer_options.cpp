@@ -156,6 +156,12 @@ void SetKeepAlive(CurlRequestHandles& handles, const Request& request) {
   if (request.settings.drops_idle_connections) {
     handles.Set(CURLOPT_MAXAGE_CONN, std::max(request.settings.keep_alive_ms / 1000, 1u));
   }
+  // For the second step of a log-on libcurl takes any kept connection, also a lost one, but none of
+  // another delegation, which concerns no request of ours. So this one must not be kept either.
+  if (request.vain_attempts > 1) {
+    handles.TrySet(CURLOPT_GSSAPI_DELEGATION, CURLGSSAPI_DELEGATION_POLICY_FLAG);
+    handles.Set(CURLOPT_FORBID_REUSE, true);
+  }
 }
 
 }  // namespace
