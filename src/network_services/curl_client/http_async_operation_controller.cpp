@@ -119,7 +119,7 @@ void Controller::TakeProxy() {
                                        GetImpersonation(request.context));
     }
   }
-  if (request.proxy_unasked) proxy_.credentials = {};
+  if (request.proxy_ntlm.left_out) proxy_.credentials = {};
   log_(kTraceWarning) << ": ProxySettingsForUrl for " << MaskedUrl{request.url.text} << " "
                       << proxy_;
 }
@@ -207,12 +207,9 @@ Controller::Turn Controller::SubRequestCompleted() {
     request_->expect_refused = true;
     return PrepareTransfer();
   }
-  if (result == sOk && outcome_.lacks_body) {
-    log_(kTraceInfo) << ": nobody has asked for the log-on; sending the body without it";
-    // The server's, if there was one, until it asks for that after all; and else the proxy's.
-    request_->proxy_unasked |= !request_->LogsOnByNtlm();
-    request_->server_unasked =
-        request_->credentials.type == kProxyAuthNtlm && outcome_.response.StatusCode != 401;
+  if (outcome_.lacks_body) {
+    log_(kTraceInfo) << ": nobody has asked for a log-on; sending again without it";
+    (outcome_.needless_at_server ? request_->server_ntlm : request_->proxy_ntlm).left_out = true;
     return PrepareTransfer();
   }
   // A proxy whose scheme was left open has named those that it takes.
@@ -226,18 +223,23 @@ Controller::Turn Controller::SubRequestCompleted() {
 }
 
 Controller::Turn Controller::Decide() {
-  // A redirect's target or the next proxy may ask for the log-on.
-  const bool left_out = request_->server_unasked || request_->proxy_unasked;
-  request_->server_unasked = request_->proxy_unasked = false;
   const result_t result = outcome_.result;
   const std::uint16_t status = outcome_.response.StatusCode;
+  const bool wants_credentials =
+      result == eProxyConnectNoAuth || status == kProxyAuthenticationRequired;
+  NtlmLogOn& log_on = wants_credentials ? request_->proxy_ntlm : request_->server_ntlm;
+  if ((wants_credentials || outcome_.server_asks) && log_on.left_out) {
+    // Who alternates would go on for ever.
+    if (std::exchange(log_on.asked_late, true)) return Turn::kFinished;
+    log_on.left_out = false;
+    return PrepareTransfer();
+  }
+  // A redirect's target or the next proxy may ask for the log-on.
+  request_->server_ntlm = request_->proxy_ntlm = {};
   if (result == sOk && !outcome_.redirect_url.empty() &&
       IsFollowedRedirect(*request_, status, outcome_.response.HeaderFields)) {
     return FollowRedirect();
   }
-  const bool wants_credentials =
-      result == eProxyConnectNoAuth || status == kProxyAuthenticationRequired;
-  if (wants_credentials && left_out) return Turn::kFinished;  // who alternates would go on for ever
   if (!route_->HasSource()) {
     return wants_credentials || status == kUseProxy ? AskErrorHandler() : Turn::kFinished;
   }

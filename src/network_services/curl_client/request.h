@@ -47,6 +47,12 @@ struct RequestServices {
   oxu::ObjectPtr<oxu::IMemoryCryptor> cryptor;
 };
 
+// What has become of a log-on by NTLM.
+struct NtlmLogOn {
+  bool left_out = false;    // since nobody had asked for it
+  bool asked_late = false;  // for it after all: that counts once
+};
+
 struct Request {
   // Raises for a URL, a header or credentials that can't be sent, and for a missing service.
   Request(const RequestLog& log, ClientContext context, RequestDescription description);
@@ -80,7 +86,7 @@ struct Request {
   }
   HttpRequestInfo Info(HttpRequestParams of_request) const;
   void TraceDescription() const;
-  bool LogsOnByNtlm() const { return credentials.type == kProxyAuthNtlm && !server_unasked; }
+  bool LogsOnByNtlm() const { return credentials.type == kProxyAuthNtlm && !server_ntlm.left_out; }
   // Of `longest_time`; never 0.
   std::uint32_t RemainingTime() const;
 
@@ -102,7 +108,7 @@ struct Request {
   std::function<void()> on_proxy_passed;  // likewise; may be empty
   int vain_attempts = 0;                  // after one, it takes new connections only
   bool expect_refused = false;            // by the server, which gets the body unasked then
-  bool server_unasked = false, proxy_unasked = false;  // who gets no log-on by NTLM then
+  NtlmLogOn server_ntlm, proxy_ntlm;
   BodyStreams bodies;
   oxu::ObjectPtr<IHttpRequestCallback> callback;
   const std::uint32_t longest_time;

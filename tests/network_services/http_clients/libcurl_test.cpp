@@ -1172,21 +1172,35 @@ TEST_F(LibcurlProxies, SendsEachBodyWhereOthersLogOn) {
 TEST_F(LibcurlProxies, SendsABodyWithoutALogOnThatNobodyAsksFor) {
   const struct {
     bool to_proxy, to_server;
-    std::vector<int> statuses;  // of one answer after the other
+    std::vector<int> statuses;  // of one answer after the other; 0 ends the connection without one
   } kCases[] = {{true, false, {407, 200, 200}},
-                {true, false, {407, 200, 407}},
+                {true, false, {407, 401, 200}},  // which offers no NTLM
+                {true, false, {407, 200, 407, 200, 407}},
                 {false, true, {307, 307, 404, 404}},
-                {false, true, {404, 401}},
-                {true, true, {407, 401, 200, 401, 401, 200}}};
-  const std::string headers = "Location: /\r\nProxy-Authenticate: NTLM\r\nWWW-Authenticate: NTLM " +
-                              std::string(kNtlmChallenge) + "\r\n";
+                {false, true, {404, 401, 401, 200}},
+                {false, true, {200, 401, 401, 200}},
+                {false, true, {200, 0}},
+                {true, true, {407, 100, 401, 200, 401, 200}},
+                {true, true, {407, 407, 200, 407, 200}},  // only the proxy asks
+                {true, true, {407, 200, 200, 200}},
+                {true, true, {407, 404, 404, 200}}};
   for (const auto& [to_proxy, to_server, statuses] : kCases) {
+    const std::string asks = "-Authenticate: NTLM " + std::string(kNtlmChallenge) + "\r\n";
+    const std::string headers =
+        "Location: /\r\nProxy" + asks + (to_server ? "WWW" + asks : std::string());
     std::atomic<std::size_t> count = 0;
-    ScriptedServer peer(AnswerRequests([&](const ScriptedServer::Request& request) {
-      const std::size_t number = count++;
-      return HttpAnswer(number < statuses.size() ? statuses[number] : 500, request.body + "!",
-                        headers);
-    }));
+    ScriptedServer peer([&](ScriptedServer::Connection& connection) {
+      while (const auto request = connection.ReadRequest()) {
+        std::size_t number = count++;
+        if (number < statuses.size() && statuses[number] == 100) {
+          connection.Send("HTTP/1.1 100 Continue\r\n\r\n");
+          number = count++;
+        }
+        const int status = number < statuses.size() ? statuses[number] : 500;
+        if (status == 0) return;
+        connection.Send(HttpAnswer(status, request->body + "!", headers));
+      }
+    });
     Ask ask{.type = RequestType::kPost, .body = "order", .redirects = 1};
     if (to_server) ask.authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"};
     provider_->proxies = {};
@@ -1194,9 +1208,48 @@ TEST_F(LibcurlProxies, SendsABodyWithoutALogOnThatNobodyAsksFor) {
       provider_->proxies = {ProxyAt(peer.port(), kProxyAuthNtlm, u"CORP\\anna", u"secret")};
     }
     const Answer answer = Send(MakeClient(), to_proxy ? kUrl : peer.Url(), ask);
-    EXPECT_THAT(answer, HasStatus(statuses.back()));
-    EXPECT_EQ(answer.body, "order!");
-    EXPECT_EQ(count, statuses.size());
+    if (statuses.back() == 0) {
+      EXPECT_THAT(answer, EndsWith(eUnexpectedNetworkError));
+    } else {
+      EXPECT_THAT(answer, HasStatus(statuses.back()));
+      EXPECT_EQ(answer.body, "order!");
+    }
+    EXPECT_EQ(count, statuses.size()) << testing::PrintToString(statuses);
+  }
+}
+
+// Kept connections have logged on at the proxy, which says no more of it there.
+TEST_F(LibcurlProxies, SendsABodyWhereOnlyTheProxyAsksAndHasDoneSoBefore) {
+  const ScriptedServer::Tls tls = TlsWith(root_.Issue());
+  for (const auto& [url, connections] :
+       {std::pair{"http://localhost/", 5u}, {"https://localhost/", 2u}}) {
+    std::latch kept(2);
+    ScriptedServer proxy([&](ScriptedServer::Connection& peer) {
+      bool logged_on = false;
+      while (const auto request = peer.ReadRequest()) {
+        const std::string given = request->Header("Proxy-Authorization").value_or("");
+        logged_on |= given.starts_with("NTLM TlRMTVNTUAAD");
+        if (!logged_on) {
+          const std::string challenge = given.empty() ? "" : std::string(" ") + kNtlmChallenge;
+          peer.Send(HttpAnswer(407, "", "Proxy-Authenticate: NTLM" + challenge + "\r\n"));
+        } else if (request->method == "CONNECT") {
+          peer.Send("HTTP/1.1 200 OK\r\n\r\n");
+          if (!peer.StartTls(tls)) return;
+        } else {
+          if (request->method == "GET") kept.arrive_and_wait();
+          peer.Send(HttpAnswer(200, request->body));
+        }
+      }
+    });
+    provider_->proxies = {ProxyAt(proxy.port(), kProxyAuthNtlm, u"CORP\\anna", u"secret")};
+    const Client client = MakeClient();
+    const Pending first = Start(client, url), second = Start(client, url);
+    EXPECT_THAT(first.Get(), HasStatus(200));
+    EXPECT_THAT(second.Get(), HasStatus(200));
+    Ask ask{.type = RequestType::kPost, .body = "order"};
+    ask.authorization = {HttpAuthorizationKind::kNtlm, "me", "pw"};
+    EXPECT_EQ(Send(client, url, ask).body, "order") << url;
+    EXPECT_EQ(proxy.connections(), connections) << url;
   }
 }
 
@@ -1402,26 +1455,31 @@ TEST_F(LibcurlProxies, HasWinbindLogTheCurrentUserOn) {
                          mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                          mount("overlay", "/usr/bin", "overlay", 0, layers.c_str()) == 0;
     if (!mounted) GTEST_SKIP() << "Needs the right to mount";
-    for (const bool as_proxy : {false, true}) {
+    for (const auto& [by_proxy, by_server] :
+         {std::pair{false, true}, {true, false}, {true, true}}) {
       ScriptedServer server([&](ScriptedServer::Connection& peer) {
-        const std::string asks = as_proxy ? "Proxy-Authenticate: " : "WWW-Authenticate: ";
+        bool proxy_asks = by_proxy, server_asks = by_server;
         while (const auto request = peer.ReadRequest()) {
-          const std::string given =
-              request->Header(as_proxy ? "Proxy-Authorization" : "Authorization").value_or("");
-          peer.Send(given == "NTLM dHdv"
+          const std::string to_proxy = request->Header("Proxy-Authorization").value_or("");
+          const std::string to_server = request->Header("Authorization").value_or("");
+          proxy_asks &= to_proxy != "NTLM dHdv";
+          server_asks &= to_server != "NTLM dHdv";
+          const std::string& given = proxy_asks ? to_proxy : to_server;
+          const std::string asks = proxy_asks ? "Proxy-Authenticate: " : "WWW-Authenticate: ";
+          peer.Send(!proxy_asks && !server_asks
                         ? HttpAnswer(200, request->body)
-                        : HttpAnswer(as_proxy ? 407 : 401, "",
+                        : HttpAnswer(proxy_asks ? 407 : 401, "",
                                      asks + (given == "NTLM b25l" ? "NTLM " + challenge : "NTLM") +
                                          "\r\n"));
         }
       });
       Ask ask{.type = RequestType::kPut, .body = "body"};
-      if (!as_proxy) ask.authorization.kind = HttpAuthorizationKind::kNtlm;
-      if (as_proxy) provider_->proxies = {ProxyAt(server.port(), kProxyAuthNtlm)};
+      if (by_server) ask.authorization.kind = HttpAuthorizationKind::kNtlm;
+      if (by_proxy) provider_->proxies = {ProxyAt(server.port(), kProxyAuthNtlm)};
       const Client client = MakeClient();
-      EXPECT_EQ(Send(client, as_proxy ? kUrl : server.Url(), ask).body, "body");
-      EXPECT_EQ(Send(client, as_proxy ? kUrl : server.Url(), ask).body, "body");
-      EXPECT_EQ(server.connections(), as_proxy ? 4u : 2u);  // the proxy refuses each body first
+      EXPECT_EQ(Send(client, by_proxy ? kUrl : server.Url(), ask).body, "body");
+      EXPECT_EQ(Send(client, by_proxy ? kUrl : server.Url(), ask).body, "body");
+      EXPECT_EQ(server.connections(), by_proxy ? 4u : 2u);  // the proxy refuses each body first
     }
     // Where winbind can't do it, as it is with the next challenge, a person is asked.
     const std::string next = std::string(challenge).replace(challenge.size() - 8, 4, "AAAA");

@@ -219,7 +219,7 @@ std::size_t Transfer::WriteHeader(std::string_view line) {
   if (line.find_first_not_of("\r\n") == line.npos && !std::exchange(head_ended_, true)) {
     OnHeadEnded();
   }
-  return line.size();
+  return end_reason_ == CURLE_OK ? line.size() : 0;
 }
 
 void Transfer::OnHeadEnded() {
@@ -230,12 +230,23 @@ void Transfer::OnHeadEnded() {
     handles_.TrySet(CURLOPT_FORBID_REUSE, true);
   }
   // NTLM begins with a request without the body, which is taken for the whole one where nobody asks
-  // for the log-on. A server that fails may ask yet. One that asks for what was left out gets it.
-  const bool ntlm = request_.LogsOnByNtlm() || proxy_.credentials.type == kProxyAuthNtlm;
-  const bool may_ask = (status == 401 && !request_.server_unasked) ||
+  // for the log-on. A server that fails may ask yet.
+  constexpr long kNtlm = CURLAUTH_NTLM | CURLAUTH_NTLM_WB;
+  const bool server_offers = handles_.GetNumber(CURLINFO_HTTPAUTH_AVAIL) & kNtlm;
+  const bool proxy_offers = handles_.GetNumber(CURLINFO_PROXYAUTH_AVAIL) & kNtlm;
+  const bool to_server = request_.LogsOnByNtlm();
+  // In a tunnel the proxy's log-on is over.
+  const bool to_proxy = proxy_.credentials.type == kProxyAuthNtlm && !request_.url.https;
+  outcome_.server_asks = status == 401 && server_offers;
+  const bool may_ask = status < 200 || outcome_.server_asks ||
                        status == kProxyAuthenticationRequired || status >= 500;
-  outcome_.lacks_body = ntlm && !may_ask && request_.bodies.IsWhole() &&
+  outcome_.lacks_body = (to_server || to_proxy) && !may_ask && request_.bodies.IsWhole() &&
                         handles_.GetNumber(CURLINFO_CONTENT_LENGTH_UPLOAD_T) <= 0;
+  // On a kept connection the proxy has asked before.
+  const bool only_proxy_asks = !server_offers && (proxy_offers || request_.proxy_ntlm.asked_late);
+  outcome_.needless_at_server = to_server && (!to_proxy || only_proxy_asks);
+  // libcurl would now send the body by itself, but without the proxy's log-on.
+  if (outcome_.lacks_body && to_server && to_proxy) End(CURLE_WRITE_ERROR);
   ChooseDecoders();
 }
 
@@ -307,6 +318,8 @@ int Transfer::OnPrerequestCallback(const char* remote, const char* local, int re
   sent_ = SentRequest{.may_be_done_twice = request_.type != RequestType::kPost,
                       .on_idle_connection = kept};
   header_bytes_ = 0;
+  // Then libcurl itself sends the body, without the server's log-on.
+  if (std::exchange(outcome_.lacks_body, false)) request_.server_ntlm.left_out = true;
   if (kept && IsSpoilt()) {
     log_(oxu::kTraceWarning) << " the kept connection has ended, or brought what nobody asked for";
     sent_->untouched = true;

@@ -29,7 +29,9 @@ struct TransferOutcome {
   bool http2 = false;
   bool met_ending_connection = false;  // no answer came; another connection may have more luck
   bool may_be_carried_out = false;     // whatever came of it, and must not be twice
-  bool lacks_body = false;             // what was answered, and nobody has asked for the log-on
+  bool server_asks = false;            // for a log-on by NTLM
+  bool lacks_body = false;             // what was answered, for a log-on that nobody asks for
+  bool needless_at_server = false;     // that log-on, or else at the proxy
 };
 
 // Whether the request goes on to where this answer points.

@@ -119,7 +119,7 @@ void AddBasicAuthorization(CurlRequestHandles& handles, const Request& request) 
 
 // Without a ticket the request goes out as nobody's, and the server's refusal is its answer.
 void SetServerAuthOptions(CurlRequestHandles& handles, const Request& request) {
-  if (request.server_unasked) return;
+  if (request.server_ntlm.left_out) return;
   if (request.credentials.type == kProxyAuthBasic) return AddBasicAuthorization(handles, request);
   if (request.credentials.type != kProxyAuthNegotiate) {
     return SetAuthOptions(handles, request.log, kServerAuth, request.credentials);
