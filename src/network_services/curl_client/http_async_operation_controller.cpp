@@ -229,7 +229,7 @@ Controller::Turn Controller::Decide() {
       result == eProxyConnectNoAuth || status == kProxyAuthenticationRequired;
   NtlmLogOn& log_on = wants_credentials ? request_->proxy_ntlm : request_->server_ntlm;
   if ((wants_credentials || outcome_.server_asks) && log_on.left_out) {
-    // Who alternates would go on for ever.
+    // Who asks after all gets it, once: who alternates would go on for ever.
     if (std::exchange(log_on.asked_late, true)) return Turn::kFinished;
     log_on.left_out = false;
     return PrepareTransfer();

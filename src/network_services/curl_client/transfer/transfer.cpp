@@ -242,7 +242,7 @@ void Transfer::OnHeadEnded() {
                        status == kProxyAuthenticationRequired || status >= 500;
   outcome_.lacks_body = (to_server || to_proxy) && !may_ask && request_.bodies.IsWhole() &&
                         handles_.GetNumber(CURLINFO_CONTENT_LENGTH_UPLOAD_T) <= 0;
-  // On a kept connection the proxy has asked before.
+  // A proxy asks once on each connection, and so perhaps before this transfer.
   const bool only_proxy_asks = !server_offers && (proxy_offers || request_.proxy_ntlm.asked_late);
   outcome_.needless_at_server = to_server && (!to_proxy || only_proxy_asks);
   // libcurl would now send the body by itself, but without the proxy's log-on.

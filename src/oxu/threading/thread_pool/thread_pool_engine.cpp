@@ -13,9 +13,10 @@
 namespace oxu {
 namespace {
 
-// The lock is held for less time than it takes to fall asleep on it. Workers begin with more pauses
-// than callers: they would crowd around it.
+// Workers would crowd around the lock if they tried again as soon as callers do.
 constexpr int kWorkersPauses = 256;
+
+// The lock is held for less time than it takes to fall asleep on it.
 void LockSoon(std::unique_lock<std::mutex>& lock, int pauses = 1) {
   constexpr int kMostPauses = 1024;
   for (; pauses <= kMostPauses; pauses *= 2) {
