@@ -11,3 +11,10 @@ extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppression
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
   return "leak:gssntlmssp.so\nleak:krb5int_open_plugin\n";
 }
+
+// Where a library's thread-local variables happen to begin a page, GCC 12 reads their place and
+// size from the bytes before them, and the search for leaks crashes at the program's end. Without
+// this interceptor it finds what they hold, too.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_options() {
+  return "intercept_tls_get_addr=0";
+}
